@@ -1,0 +1,53 @@
+// What the processor offers, and the state of its floating-point units.
+#pragma once
+
+#include <cstdint>
+
+#include "kro/types.h"
+
+namespace kro {
+
+enum CpuFeature : uint32_t {
+    kroCpuMMX = 0x1,
+    kroCpuSSE = 0x2,
+    kroCpuSSE2 = 0x4,
+    kroCpuSSE3 = 0x8,
+    kroCpuSSSE3 = 0x10,
+    kroCpuMOVBE = 0x20,
+    kroCpuSSE41 = 0x40,
+    kroCpuSSE42 = 0x80,
+    kroCpuAVX = 0x100,
+    kroCpuAvxOsEnabled = 0x200,
+    kroCpuAES = 0x400,
+    kroCpuCLMUL = 0x800,
+    kroCpuFamily11Ext = 0x1000,
+    kroCpuRDRAND = 0x2000,
+    kroCpuF16C = 0x4000,
+    kroCpuAVX2Group = 0x8000,  // AVX2 with FMA, BMI1 and BMI2
+    kroCpuADX = 0x10000,
+    kroCpuRDSEED = 0x20000,
+    kroCpuPREFETCHW = 0x40000,
+    kroCpuSHA = 0x80000,
+    kroCpuFamily11Model1 = 0x80000000,
+};
+
+// A set of CpuFeature bits.
+using CpuFeatureMask = uint32_t;
+
+struct CpuidResult {
+    uint32_t eax, ebx, ecx, edx;
+};
+
+// Where the detection reads the processor from; tests put made-up ones in its place.
+struct CpuidSource {
+    bool present;  // whether there is a CPUID instruction
+    CpuidResult (*query)(uint32_t leaf, uint32_t subleaf);
+    uint32_t (*enabledStates)();  // the low half of XCR0, asked only where OSXSAVE is reported
+};
+
+CpuidSource processor();
+
+bool isExpectedCpuVendor(const CpuidSource &cpu);
+CpuFeatureMask detectCpuFeatures(const CpuidSource &cpu);
+
+}  // namespace kro

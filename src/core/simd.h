@@ -1,0 +1,43 @@
+// Vectors for the loops that the compiler doesn't vectorise well. KRO_SIMD tells whether this variant has them: one
+// kernel, written for SSE2 with the helpers below, serves q1 .. q6, since the compiler emits the newer encodings by
+// itself. Every kernel stands beside a plain form, which q0 runs.
+#pragma once
+
+#include "core/variant.h"
+
+#define KRO_SIMD (KRO_VARIANT_INDEX > 0)
+
+#if KRO_SIMD
+
+#include <immintrin.h>
+
+namespace kro::KRO_VARIANT {
+
+inline __m128i load16Bytes(const void *p) { return _mm_loadu_si128(static_cast<const __m128i *>(p)); }
+inline __m128i load8Bytes(const void *p) { return _mm_loadl_epi64(static_cast<const __m128i *>(p)); }
+inline __m128i load4Bytes(const void *p) { return _mm_cvtsi32_si128(load<int32_t>(p)); }
+
+inline void store16Bytes(void *p, __m128i v) { _mm_storeu_si128(static_cast<__m128i *>(p), v); }
+inline void store8Bytes(void *p, __m128i v) { _mm_storel_epi64(static_cast<__m128i *>(p), v); }
+inline void store4Bytes(void *p, __m128i v) { store<int32_t>(p, _mm_cvtsi128_si32(v)); }
+
+// Unsigned bytes and words to the next size.
+inline __m128i widenLow8u(__m128i v) { return _mm_unpacklo_epi8(v, _mm_setzero_si128()); }
+inline __m128i widenHigh8u(__m128i v) { return _mm_unpackhi_epi8(v, _mm_setzero_si128()); }
+inline __m128i widenLow16u(__m128i v) { return _mm_unpacklo_epi16(v, _mm_setzero_si128()); }
+inline __m128i widenHigh16u(__m128i v) { return _mm_unpackhi_epi16(v, _mm_setzero_si128()); }
+
+// The low 32 bits of each product.
+inline __m128i multiply32(__m128i a, __m128i b) {
+#ifdef __SSE4_1__
+    return _mm_mullo_epi32(a, b);
+#else
+    const __m128i even = _mm_mul_epu32(a, b);
+    const __m128i odd = _mm_mul_epu32(_mm_srli_epi64(a, 32), _mm_srli_epi64(b, 32));
+    return _mm_unpacklo_epi32(_mm_shuffle_epi32(even, 0x08), _mm_shuffle_epi32(odd, 0x08));
+#endif
+}
+
+}  // namespace kro::KRO_VARIANT
+
+#endif

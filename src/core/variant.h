@@ -1,0 +1,65 @@
+// What every source of a family starts from: the namespace it is compiled in and access to the caller's memory.
+//
+// A variant source is compiled once for each of q0 .. q6, a common source once in kro::common; KRO_VARIANT names the
+// namespace. Helpers in headers belong into that namespace too: outside it the linker could give the AVX2 copy of an
+// inline function to every variant.
+#pragma once
+
+#include <cstddef>
+#include <cstdint>
+#include <limits>
+#include <type_traits>
+
+#include "kro/kro.h"
+
+namespace kro::KRO_VARIANT {
+
+// 0 .. 6; a common source counts as 0.
+constexpr int kVariant = KRO_VARIANT_INDEX;
+
+// A sample at any address: callers may pass odd ones, and a loop over plain pointers crashes there once vectorised.
+template <class T>
+struct __attribute__((packed, may_alias)) Any {
+    T v;
+};
+
+template <class T>
+inline Any<T> *anyAddress(T *p) {
+    return reinterpret_cast<Any<T> *>(p);
+}
+
+template <class T>
+inline const Any<T> *anyAddress(const T *p) {
+    return reinterpret_cast<const Any<T> *>(p);
+}
+
+template <class T>
+inline T load(const void *p) {
+    return static_cast<const Any<T> *>(p)->v;
+}
+
+template <class T>
+inline void store(void *p, T v) {
+    static_cast<Any<T> *>(p)->v = v;
+}
+
+// The start of a row; steps are in bytes and may be negative where a function's contract allows it.
+template <class T>
+inline T *rowAt(T *p, ptrdiff_t step, ptrdiff_t row) {
+    using Byte = std::conditional_t<std::is_const_v<T>, const char, char>;
+    return reinterpret_cast<T *>(reinterpret_cast<Byte *>(p) + step * row);
+}
+
+// The nearest value that T holds.
+template <class T, class V>
+inline T saturate(V v) {
+    constexpr V low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
+    return static_cast<T>(v < low ? low : v > high ? high : v);
+}
+
+template <class... P>
+inline bool anyNull(P... p) {
+    return (... || (p == nullptr));
+}
+
+}  // namespace kro::KRO_VARIANT

@@ -1,0 +1,30 @@
+/* A host program in C that knows only the public headers and the library file. With an argument, such as "q2", it
+   expects that variant to be chosen: the native build runs it on emulated processors, where an instruction that the
+   processor lacks ends the program. Each family of functions is called once. */
+#include <kro/kro.h>
+#include <stdio.h>
+#include <string.h>
+
+static int failures = 0;
+
+static void check(int ok, const char *what) {
+    if (!ok) printf("failed: %s\n", what), failures++;
+}
+
+static void jpegTransforms(void) {
+    const uint8_t src[8] = {0, 1, 127, 128, 129, 200, 254, 255};
+    const ImageSize row = {8, 1};
+    int16_t shifted[8];
+    uint8_t back[8];
+    check(kroiSub128_JPEG_8u16s_C1R(src, 8, shifted, 16, row) == kroStatusOk && shifted[0] == -128, "Sub128");
+    check(kroiAdd128_JPEG_16s8u_C1R(shifted, 16, back, 8, row) == kroStatusOk && !memcmp(src, back, 8), "Add128");
+}
+
+int main(int argc, char **argv) {
+    const LibVersionRecord *version = krojGetLibVersion();
+    printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
+    check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
+
+    jpegTransforms();
+    return failures != 0;
+}

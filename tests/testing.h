@@ -1,0 +1,83 @@
+// What the tests share: every variant in turn, samples with guards around them, reproducible random numbers.
+#pragma once
+
+#include <gtest/gtest.h>
+
+#include <cstddef>
+#include <cstdint>
+#include <cstring>
+#include <random>
+#include <vector>
+
+#include "core/dispatch.h"
+#include "kro/kro.h"
+
+// Runs a test with each variant that this processor can run. The exported functions go where the index points.
+template <class F>
+void forEachVariant(F test) {
+    using namespace kro;
+    const int best = chooseVariant(detectCpuFeatures(processor())).variant;
+    for (int variant = 0; variant <= best; variant++) {
+        SCOPED_TRACE("q" + std::to_string(variant));
+        for (Domain *domain : {&interleaveDomain, &pixelDomain, &compressionDomain, &imageDomain, &jpegDomain,
+                               &matrixDomain, &splitJoinDomain, &dvDomain})
+            domain->index = variant;
+        test(variant);
+        if (testing::Test::HasFatalFailure()) return;
+    }
+}
+
+inline std::mt19937 &randomSource() {
+    static std::mt19937 generator(20151014);
+    return generator;
+}
+
+template <class T>
+T randomBetween(T low, T high) {
+    if constexpr (std::is_floating_point_v<T>)
+        return std::uniform_real_distribution<T>(low, high)(randomSource());
+    else
+        return static_cast<T>(std::uniform_int_distribution<int64_t>(low, high)(randomSource()));
+}
+
+// `count` samples at an address `offset` bytes past a multiple of 64 (odd ones included), with guard bytes on both
+// sides that the destructor looks at. Samples are read and written by value, since they may be misaligned.
+template <class T>
+class Guarded {
+  public:
+    explicit Guarded(size_t count, size_t offset = 0)
+        : count(count), offset(offset), bytes(kGuard + 64 + offset + count * sizeof(T) + kGuard, kFill) {
+        const size_t misalignment = reinterpret_cast<uintptr_t>(bytes.data() + kGuard) % 64;
+        start = kGuard + (64 - misalignment) % 64 + offset;
+        std::memset(bytes.data() + start, 0, count * sizeof(T));
+    }
+    ~Guarded() {
+        size_t i = 0;
+        while (i < bytes.size() && (bytes[i] == kFill || (i >= start && i < start + count * sizeof(T)))) i++;
+        EXPECT_EQ(i, bytes.size()) << "written " << static_cast<ptrdiff_t>(i - start) << " bytes from the start of "
+                                   << count << " samples";
+    }
+    Guarded(const Guarded &) = delete;
+    Guarded &operator=(const Guarded &) = delete;
+
+    T *data() { return reinterpret_cast<T *>(bytes.data() + start); }
+    size_t size() const { return count; }
+
+    T operator[](size_t i) const {
+        T v;
+        std::memcpy(&v, &bytes[start + i * sizeof(T)], sizeof v);
+        return v;
+    }
+    void set(size_t i, T v) { std::memcpy(&bytes[start + i * sizeof(T)], &v, sizeof v); }
+
+    void fillRandom(T low, T high) {
+        for (size_t i = 0; i < count; i++) set(i, randomBetween(low, high));
+    }
+
+  private:
+    static constexpr size_t kGuard = 256;
+    static constexpr uint8_t kFill = 0xA5;
+
+    size_t count, offset, start;
+    std::vector<uint8_t> bytes;
+};

@@ -1,0 +1,67 @@
+#!/usr/bin/env bash
+# Builds and tests everything: the Linux library, once more under the sanitizers, kro.dll under Wine, and the generic
+# variant on an old processor. Installs the Debian packages that are missing.
+#   tools/test.sh [build|native|sanitizers|windows|old-processor ...]
+set -euo pipefail
+cd "$(dirname "$0")/.."
+
+packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
+          libjpeg62-turbo-dev zlib1g-dev libbz2-dev libtiff-dev libopenjp2-7-dev)
+windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
+old_processor_packages=(g++-multilib)
+
+install() {
+    local missing
+    missing=$(dpkg-query -W -f '${db:Status-Status} ${Package}:${Architecture}\n' "$@" 2>&1 | grep -v '^installed' || true)
+    [ -z "$missing" ] && return
+    echo "Installing: $*"
+    local root=()
+    [ "$(id -u)" = 0 ] || root=(sudo)
+    [[ "$*" != *:i386* ]] || "${root[@]}" dpkg --add-architecture i386
+    "${root[@]}" apt-get update -qq
+    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -qq -y --no-install-recommends "$@" >/dev/null
+}
+
+compile() {  # folder, then options for cmake
+    cmake -S . -G Ninja -B "$@" >/dev/null
+    cmake --build "$1" -- --quiet
+}
+
+check() { ctest --test-dir "$1" --parallel "$(nproc)" --output-on-failure --progress; }
+
+build() {
+    install "${packages[@]}"
+    compile build
+}
+
+native() {
+    build
+    check build
+}
+
+sanitizers() {
+    install "${packages[@]}"
+    compile build-sanitizers -DKRO_SANITIZE=ON
+    check build-sanitizers
+}
+
+windows() {
+    install "${packages[@]}" "${windows_packages[@]}"
+    compile build-windows --toolchain cmake/windows32.cmake
+    check build-windows
+}
+
+old-processor() {
+    install "${packages[@]}" "${old_processor_packages[@]}"
+    cmake -S . -G Ninja -B build-32 -DCMAKE_C_FLAGS=-m32 -DCMAKE_CXX_FLAGS=-m32 >/dev/null
+    cmake --build build-32 --target host -- --quiet
+    qemu-i386 -cpu pentium3 build-32/tests/host q0
+}
+
+[ $# -gt 0 ] || set -- native sanitizers windows old-processor
+for stage; do
+    printf '\n== %s\n' "$stage"
+    SECONDS=0
+    "$stage"
+    printf '== %s: %d s\n' "$stage" "$SECONDS"
+done
