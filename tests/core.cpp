@@ -1,3 +1,4 @@
+#include "core/fpu.h"
 #include "core/memory.h"
 #include "testing.h"
 
@@ -30,6 +31,8 @@ constexpr uint32_t kSsse3 = bits({0, 9}), kMovbe = bits({22});  // leaf 1 ecx
 constexpr uint32_t kSse41 = kSsse3 | bits({19}), kSse42 = kSse41 | bits({20});
 constexpr uint32_t kAvx = kSse42 | bits({27, 28}), kFma = bits({12});
 constexpr uint32_t kAvx2 = bits({3, 5, 8});  // leaf 7 ebx, with BMI1 and BMI2
+
+constexpr uint32_t kVendor[] = {0x566F724B, 0x6F646E65, 0x72745372};  // "KroV", "endo", "rStr"
 
 }  // namespace
 
@@ -78,10 +81,72 @@ TEST(Dispatch, ReadsLeavesOnlyWhereTheyExist) {
 }
 
 TEST(Dispatch, RecognisesItsVendor) {
-    made = {0, {{0, {7, 0x566F724B, 0x72745372, 0x6F646E65}}}};  // "KroV", "rStr", "endo"
+    made = {0, {{0, {7, kVendor[0], kVendor[2], kVendor[1]}}}};
     EXPECT_TRUE(isExpectedCpuVendor(kMadeProcessor));
     made.leaves[0].second.ecx ^= 1;
     EXPECT_FALSE(isExpectedCpuVendor(kMadeProcessor));
+}
+
+TEST(Processor, NamesItsLargestCache) {
+    int32_t size = 7;
+    EXPECT_EQ(QueryLargestCacheSize(processor(), nullptr), kroStatusNullPointer);
+    EXPECT_EQ(QueryLargestCacheSize(processor(), &size), kroStatusNoCpuInfo);
+    EXPECT_EQ(size, 0);
+
+    // By descriptors: 4 MiB and 2 MiB; a word whose highest bit is set counts for nothing.
+    made = {0, {{0, {3, kVendor[0], kVendor[2], kVendor[1]}}, {2, {0x7D004901, 0x800000EC, 0, 0}}}};
+    EXPECT_EQ(QueryLargestCacheSize(kMadeProcessor, &size), kroStatusOk);
+    EXPECT_EQ(size, 4 << 20);
+    made.leaves[1].second = {0x2C01, 0, 0, 0};
+    EXPECT_EQ(QueryLargestCacheSize(kMadeProcessor, &size), kroStatusCacheSizeUnknown);
+
+    // By a list: 32 KiB of data, 64 KiB of instructions, 8 MiB of both, each with 8 ways of 64-byte lines.
+    static const CpuidSource listing = {
+        true,
+        [](uint32_t leaf, uint32_t subleaf) -> CpuidResult {
+            constexpr uint32_t types[] = {1, 2, 3, 0, 3}, sets[] = {64, 128, 16384, 0, 32768};
+            if (leaf == 0) return {4, kVendor[0], kVendor[2], kVendor[1]};
+            return {types[subleaf], 7u << 22 | 63, sets[subleaf] - 1, 0};
+        },
+        nullptr};
+    EXPECT_EQ(QueryLargestCacheSize(listing, &size), kroStatusOk);
+    EXPECT_EQ(size, 8 << 20);
+}
+
+TEST(Processor, DescribesItself) {
+    made = {0, {{0, {3, 0, 0, 0}}, {1, {0x000906EA, 0x00100800, 0, kSse2 | bits({28})}}, {2, {1, 2, 3, 4}}}};
+    const ProcessorInfo info = GetProcessorInfo(kMadeProcessor);
+    EXPECT_EQ(info.family, 6u);
+    EXPECT_EQ(info.model, 14u);
+    EXPECT_EQ(info.extendedModel, 9u);
+    EXPECT_EQ(info.stepping, 10u);
+    EXPECT_EQ(info.cacheDescriptors[1], 4u);
+    EXPECT_EQ(info.coresPerPackage, 1u);
+    EXPECT_TRUE(info.hyperThreading);
+    EXPECT_FALSE(info.longMode);
+}
+
+TEST(Fpu, ControlFlagsChangeWhatTheMaskSelects) {
+    const uint32_t before = GetX87ControlWord();
+    LoadX87ControlWord(0x37F);  // 64 bits, to nearest, all exceptions masked
+    EXPECT_EQ(SetX87ControlFlags(0, 0), 0x8001Fu);
+    EXPECT_EQ(SetX87ControlFlags(kFpRoundToZero | kFpPrecision53, kFpRoundToZero | kFpPrecisionField), 0x9031Fu);
+    EXPECT_EQ(GetX87ControlWord() & 0xF3F, 0xE3Fu);
+
+    ClearX87StatusFlags();
+    volatile long double zero = 0, one = 1, quotient = one / zero;
+    (void)quotient;
+    EXPECT_EQ(GetX87StatusFlags(), kFpZeroDivide);
+    EXPECT_EQ(ClearX87StatusFlags(), kFpZeroDivide);
+    EXPECT_EQ(GetX87StatusFlags(), 0u);
+    LoadX87ControlWord(before);
+
+    const uint32_t mxcsr = SetMxcsrMasked(0x6000, 0x6000);
+    EXPECT_EQ(GetMxcsr(), mxcsr | 0x6000);
+    EXPECT_EQ(ResetMxcsr(), mxcsr | 0x6000);
+    EXPECT_EQ(GetMxcsr(), 0x1F80u);
+    LoadMxcsr(mxcsr);
+    EXPECT_TRUE(DazSupported());
 }
 
 TEST(Dispatch, FirstCallChoosesForItsDomainOnly) {

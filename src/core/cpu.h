@@ -50,4 +50,18 @@ CpuidSource processor();
 bool isExpectedCpuVendor(const CpuidSource &cpu);
 CpuFeatureMask detectCpuFeatures(const CpuidSource &cpu);
 
+// What the processor says about itself.
+struct ProcessorInfo {
+    uint32_t family, extendedFamily, model, extendedModel, stepping, type;
+    uint32_t features;             // leaf 1, EDX
+    uint32_t cacheDescriptors[2];  // leaf 2, EAX and EDX
+    uint32_t coresPerPackage;
+    bool hyperThreading, longMode;
+};
+ProcessorInfo GetProcessorInfo(const CpuidSource &cpu);
+
+// The size in bytes of the largest data or unified cache. 36 and 0 for a processor that doesn't identify itself as
+// expected, 37 and 0 for one that names no cache.
+KroStatus QueryLargestCacheSize(const CpuidSource &cpu, int32_t *pSize);
+
 }  // namespace kro
