@@ -18,6 +18,17 @@ static void jpegTransforms(void) {
     uint8_t back[8];
     check(kroiSub128_JPEG_8u16s_C1R(src, 8, shifted, 16, row) == kroStatusOk && shifted[0] == -128, "Sub128");
     check(kroiAdd128_JPEG_16s8u_C1R(shifted, 16, back, 8, row) == kroStatusOk && !memcmp(src, back, 8), "Add128");
+
+    uint8_t samples[64], raw[64], decoded[64];
+    uint16_t forward[64], inverse[64];
+    int16_t block[64];
+    memset(samples, 200, sizeof samples);
+    memset(raw, 3, sizeof raw);
+    kroiQuantFwdTableInit_JPEG_8u16u(raw, forward);
+    kroiQuantInvTableInit_JPEG_8u16u(raw, inverse);
+    kroiDCTQuantFwd8x8LS_JPEG_8u16s_C1R(samples, 8, block, forward);
+    kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(block, decoded, 8, inverse);
+    check(block[0] == 192 && !memcmp(samples, decoded, 64), "an 8x8 block");
 }
 
 int main(int argc, char **argv) {

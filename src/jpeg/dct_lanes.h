@@ -51,17 +51,76 @@ inline Block dequantise(const int16_t *src, const uint16_t *table, bool saturate
     return b;
 }
 
+// Two rows at once: one register where the variant has 32 bytes, else two.
+#ifdef __AVX2__
+using RowPair = __m256i;
+inline RowPair joined(__m128i a, __m128i b) { return _mm256_inserti128_si256(_mm256_castsi128_si256(a), b, 1); }
+inline __m128i first(RowPair v) { return _mm256_castsi256_si128(v); }
+inline __m128i second(RowPair v) { return _mm256_extracti128_si256(v, 1); }
+#define KRO_OF_PAIRS(operation) \
+    inline RowPair operation(RowPair a, RowPair b) { return _mm256_##operation(a, b); }
+#define KRO_OF_PAIR(operation)            \
+    template <int n>                      \
+    inline RowPair operation(RowPair a) { \
+        return _mm256_##operation(a, n);  \
+    }
+#else
+struct RowPair {
+    __m128i a, b;
+};
+inline RowPair joined(__m128i a, __m128i b) { return {a, b}; }
+inline __m128i first(RowPair v) { return v.a; }
+inline __m128i second(RowPair v) { return v.b; }
+#define KRO_OF_PAIRS(operation) \
+    inline RowPair operation(RowPair a, RowPair b) { return {_mm_##operation(a.a, b.a), _mm_##operation(a.b, b.b)}; }
+#define KRO_OF_PAIR(operation)                                     \
+    template <int n>                                               \
+    inline RowPair operation(RowPair a) {                          \
+        return {_mm_##operation(a.a, n), _mm_##operation(a.b, n)}; \
+    }
+#endif
+KRO_OF_PAIRS(add_epi16)
+KRO_OF_PAIRS(add_epi32)
+KRO_OF_PAIRS(adds_epi16)
+KRO_OF_PAIRS(madd_epi16)
+KRO_OF_PAIRS(mulhi_epi16)
+KRO_OF_PAIRS(mullo_epi16)
+KRO_OF_PAIRS(packs_epi32)
+KRO_OF_PAIRS(sub_epi32)
+KRO_OF_PAIRS(subs_epi16)
+KRO_OF_PAIRS(unpackhi_epi16)
+KRO_OF_PAIRS(unpackhi_epi64)
+KRO_OF_PAIRS(unpacklo_epi16)
+KRO_OF_PAIRS(unpacklo_epi64)
+KRO_OF_PAIR(shuffle_epi32)
+KRO_OF_PAIR(shufflehi_epi16)
+KRO_OF_PAIR(shufflelo_epi16)
+KRO_OF_PAIR(srai_epi16)
+KRO_OF_PAIR(srai_epi32)
+KRO_OF_PAIR(srli_epi16)
+KRO_OF_PAIR(srli_epi32)
+KRO_OF_PAIR(slli_epi32)
+#undef KRO_OF_PAIRS
+#undef KRO_OF_PAIR
+
+inline RowPair twice(__m128i v) { return joined(v, v); }
+inline RowPair loadPair(const void *p) {
+    return joined(load16Bytes(p), load16Bytes(static_cast<const char *>(p) + 16));
+}
+
 // As quantised() for each coefficient.
 inline void quantise(Block &b, const uint16_t *table) {
-    const auto rounded = [](__m128i p) {
-        const __m128i odd = _mm_and_si128(_mm_srli_epi32(p, 15), _mm_set1_epi32(1));
-        return _mm_srai_epi32(_mm_add_epi32(_mm_add_epi32(p, _mm_set1_epi32(16383)), odd), 15);
+    const auto rounded = [](RowPair p) {
+        const RowPair odd = srli_epi32<31>(slli_epi32<16>(p));
+        return srai_epi32<15>(add_epi32(add_epi32(p, twice(_mm_set1_epi32(16383))), odd));
     };
-    for (int i = 0; i < 8; i++) {
+    for (int i = 0; i < 8; i += 2) {
         // The table is unsigned: where its highest bit is set, the signed product lacks c << 16.
-        const __m128i c = b.row[i], t = load16Bytes(table + 8 * i), low = _mm_mullo_epi16(c, t);
-        const __m128i high = _mm_add_epi16(_mm_mulhi_epi16(c, t), _mm_and_si128(c, _mm_srai_epi16(t, 15)));
-        b.row[i] = _mm_packs_epi32(rounded(_mm_unpacklo_epi16(low, high)), rounded(_mm_unpackhi_epi16(low, high)));
+        const RowPair c = joined(b.row[i], b.row[i + 1]), t = loadPair(table + 8 * i), low = mullo_epi16(c, t);
+        const RowPair missing = mullo_epi16(c, srli_epi16<15>(t)), high = add_epi16(mulhi_epi16(c, t), missing);
+        const RowPair q = packs_epi32(rounded(unpacklo_epi16(low, high)), rounded(unpackhi_epi16(low, high)));
+        b.row[i] = first(q);
+        b.row[i + 1] = second(q);
     }
 }
 
@@ -83,8 +142,8 @@ struct alignas(16) RowWeights {
 };
 
 template <int pair>
-inline __m128i weighted(__m128i x, const RowWeights &weights) {
-    return _mm_madd_epi16(_mm_shuffle_epi32(x, pair * 0x55), load16Bytes(weights.pair[pair]));
+inline RowPair weighted(RowPair x, const RowWeights &weights) {
+    return madd_epi16(shuffle_epi32<pair * 0x55>(x), twice(load16Bytes(weights.pair[pair])));
 }
 
 // Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share cosines, which carry the scale that the columns expect.
@@ -92,7 +151,7 @@ constexpr int16_t kRowCosines[4][8] = {{0, 22725, 21407, 19266, 16384, 12873, 88
                                        {0, 31521, 29692, 26722, 22725, 17855, 12299, 6270},
                                        {0, 29692, 27969, 25172, 21407, 16819, 11585, 5906},
                                        {0, 26722, 25172, 22654, 19266, 15137, 10426, 5315}};
-constexpr int kRowGroup[8] = {0, 1, 2, 3, 0, 3, 2, 1};
+constexpr int kPartner[4] = {4, 7, 6, 5};
 
 constexpr RowWeights forwardWeights(const int16_t (&c)[8]) {
     const auto n = [](int v) { return static_cast<int16_t>(-v); };
@@ -115,16 +174,16 @@ constexpr RowWeights kForwardWeights[4] = {forwardWeights(kRowCosines[0]), forwa
 constexpr RowWeights kInverseWeights[4] = {inverseWeights(kRowCosines[0]), inverseWeights(kRowCosines[1]),
                                            inverseWeights(kRowCosines[2]), inverseWeights(kRowCosines[3])};
 
-inline __m128i forwardRow(__m128i y, const RowWeights &weights) {
-    const __m128i reversed = _mm_shufflelo_epi16(_mm_unpackhi_epi64(y, y), 0x1B);
-    const __m128i s = _mm_unpacklo_epi64(add(y, reversed), sub(y, reversed));  // four sums, four differences
-    const __m128i outer = _mm_shuffle_epi32(s, 0x88), inner = _mm_shuffle_epi32(s, 0xDD);
+inline RowPair forwardRows(RowPair y, const RowWeights &weights) {
+    const RowPair reversed = shufflelo_epi16<0x1B>(unpackhi_epi64(y, y));
+    const RowPair s = unpacklo_epi64(adds_epi16(y, reversed), subs_epi16(y, reversed));  // four sums, four differences
+    const RowPair outer = shuffle_epi32<0x88>(s), inner = shuffle_epi32<0xDD>(s);
     const auto sum = [&](int a, int b) {
-        const __m128i p = _mm_add_epi32(_mm_madd_epi16(outer, load16Bytes(weights.pair[a])),
-                                        _mm_madd_epi16(inner, load16Bytes(weights.pair[b])));
-        return _mm_srai_epi32(_mm_add_epi32(p, _mm_set1_epi32(1 << 19)), 20);
+        const RowPair p = add_epi32(madd_epi16(outer, twice(load16Bytes(weights.pair[a]))),
+                                    madd_epi16(inner, twice(load16Bytes(weights.pair[b]))));
+        return srai_epi32<20>(add_epi32(p, twice(_mm_set1_epi32(1 << 19))));
     };
-    return _mm_packs_epi32(sum(0, 1), sum(2, 3));
+    return packs_epi32(sum(0, 1), sum(2, 3));
 }
 
 inline void forward(Block &b) {
@@ -149,19 +208,23 @@ inline void forward(Block &b) {
     x[5] = add(times<kTan3>(z), v);
     x[6] = _mm_or_si128(sub(times<kTan2>(e1), e3), one);
     x[7] = sub(times<kTan1>(w), u);
-    for (int i = 0; i < 8; i++) x[i] = forwardRow(x[i], kForwardWeights[kRowGroup[i]]);
+    for (int i = 0; i < 4; i++) {
+        const int partner = kPartner[i];
+        const RowPair rows = forwardRows(joined(x[i], x[partner]), kForwardWeights[i]);
+        x[i] = first(rows);
+        x[partner] = second(rows);
+    }
 }
 
 // Inputs 0 2 1 3 4 6 5 7, so that pairs are all even or all odd.
-inline __m128i evenAndOddPairs(__m128i x) { return _mm_shufflehi_epi16(_mm_shufflelo_epi16(x, 0xD8), 0xD8); }
+inline RowPair evenAndOddPairs(RowPair x) { return shufflehi_epi16<0xD8>(shufflelo_epi16<0xD8>(x)); }
 
-inline __m128i inverseRow(__m128i x, const RowWeights &weights, int rounder) {
+inline RowPair inverseRows(RowPair x, const RowWeights &weights, int rounder, int partnersRounder) {
     x = evenAndOddPairs(x);
-    const __m128i even =
-        _mm_add_epi32(_mm_add_epi32(weighted<0>(x, weights), weighted<2>(x, weights)), _mm_set1_epi32(rounder));
-    const __m128i odd = _mm_add_epi32(weighted<1>(x, weights), weighted<3>(x, weights));
-    return _mm_packs_epi32(_mm_srai_epi32(_mm_add_epi32(even, odd), 11),
-                           _mm_shuffle_epi32(_mm_srai_epi32(_mm_sub_epi32(even, odd), 11), 0x1B));
+    const RowPair rounders = joined(_mm_set1_epi32(rounder), _mm_set1_epi32(partnersRounder));
+    const RowPair even = add_epi32(add_epi32(weighted<0>(x, weights), weighted<2>(x, weights)), rounders);
+    const RowPair odd = add_epi32(weighted<1>(x, weights), weighted<3>(x, weights));
+    return packs_epi32(srai_epi32<11>(add_epi32(even, odd)), shuffle_epi32<0x1B>(srai_epi32<11>(sub_epi32(even, odd))));
 }
 
 // The odd rows of a column pass, rotated: sums and differences of rows 1 and 7, 3 and 5.
@@ -177,7 +240,12 @@ inline OddRows oddRows(const __m128i *r) {
 inline void inverse(Block &b) {
     constexpr int rounders[8] = {65536, 2901, 2260, 1704, 1024, 455, 512, 373};
     __m128i *const r = b.row;
-    for (int i = 0; i < 8; i++) r[i] = inverseRow(r[i], kInverseWeights[kRowGroup[i]], rounders[i]);
+    for (int i = 0; i < 4; i++) {
+        const int partner = kPartner[i];
+        const RowPair rows = inverseRows(joined(r[i], r[partner]), kInverseWeights[i], rounders[i], rounders[partner]);
+        r[i] = first(rows);
+        r[partner] = second(rows);
+    }
     const OddRows o = oddRows(r);
     const __m128i b0 = add(o.s17, o.s35), t1 = sub(o.s17, o.s35), b3 = add(o.d17, o.d35), t2 = sub(o.d17, o.d35);
     const __m128i b1 = times<kCos4>(add(t1, t2)), b2 = times<kCos4>(sub(t1, t2));
@@ -197,14 +265,15 @@ inline void inverseCorner(Block &b) {
     inverse(b);
 }
 
-// The weights of a row's means: by input 0 to 7 for the first half of the outputs; the second half mirrors it.
-constexpr RowWeights meanWeights(const int (&first)[8], const int (&second)[8]) {
-    const auto n = [](int v) { return static_cast<int16_t>(v); };
-    const int(&a)[8] = first, (&b)[8] = second;
-    return {{{n(a[0]), n(a[2]), n(b[0]), n(b[2]), n(b[0]), n(b[2]), n(a[0]), n(a[2])},
-             {n(a[1]), n(a[3]), n(b[1]), n(b[3]), n(-b[1]), n(-b[3]), n(-a[1]), n(-a[3])},
-             {0, n(a[6]), 0, n(b[6]), 0, n(b[6]), 0, n(a[6])},
-             {n(a[5]), n(a[7]), n(b[5]), n(b[7]), n(-b[5]), n(-b[7]), n(-a[5]), n(-a[7])}}};
+// The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror.
+constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8]) {
+    RowWeights w = {};
+    for (int i = 0; i < 8; i++) {
+        const int sign = i % 2 ? -1 : 1;
+        const int outputs[4] = {a[i], b[i], sign * b[i], sign * a[i]};
+        for (int j = 0; j < 4; j++) w.pair[i / 2][2 * j + i % 2] = static_cast<int16_t>(outputs[j]);
+    }
+    return w;
 }
 
 constexpr RowWeights kHalfWeights[4] = {meanWeights({16384, 20995, 15137, 7373, 0, -4926, -6270, -4176},
@@ -227,38 +296,45 @@ inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
     constexpr bool half = size == 4;
     constexpr int rounders[8] = {half ? 66560 : 67072, 5802, 4520, 3408, 0, 910, 1024, 746};
     __m128i r[8];
-    for (int i = 0; i < 8; i++) {
-        if (i == 4 || (!half && i % 4 == 2)) continue;  // averaged to nothing
-        const RowWeights &weights = (half ? kHalfWeights : kQuarterWeights)[kRowGroup[i]];
-        const __m128i x = evenAndOddPairs(b.row[i]);
-        const __m128i even = _mm_add_epi32(weighted<0>(x, weights), weighted<2>(x, weights));
-        const __m128i odd = _mm_add_epi32(weighted<1>(x, weights), weighted<3>(x, weights));
-        const __m128i sum = _mm_add_epi32(_mm_add_epi32(even, odd), _mm_set1_epi32(rounders[i]));
-        r[i] = _mm_packs_epi32(_mm_srai_epi32(sum, 12), _mm_setzero_si128());
+    for (int i = 0; i < 4; i++) {
+        if (!half && i == 2) continue;  // averaged to nothing, as is row 4
+        const int partner = kPartner[i];
+        const RowWeights &weights = (half ? kHalfWeights : kQuarterWeights)[i];
+        const RowPair x = joined(b.row[i], b.row[partner]);
+        const RowPair left = add_epi32(weighted<0>(x, weights), weighted<1>(x, weights));
+        const RowPair right = add_epi32(weighted<2>(x, weights), weighted<3>(x, weights));
+        const RowPair rounder = joined(_mm_set1_epi32(rounders[i]), _mm_set1_epi32(rounders[partner]));
+        const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, right), rounder));
+        const RowPair rows = packs_epi32(sum, sum);
+        r[i] = first(rows);
+        r[partner] = second(rows);
     }
     const OddRows o = oddRows(r);
     const __m128i s = add(o.s35, o.s17), d = sub(o.s17, o.s35), sum = add(o.d17, o.d35), difference = sub(o.d17, o.d35);
-    const auto timesRootHalf = [](__m128i v) { return times<kCos4>(v); };
-    const auto put = [&](int row, __m128i v, int shift) {
-        const uint32_t means = _mm_cvtsi128_si32(levelShifted(_mm_srai_epi16(v, shift)));
-        if constexpr (half)
-            store(rowAt(dst, step, row), means);
-        else
-            store<uint16_t>(rowAt(dst, step, row), (means & 0xFF) | means >> 24 << 8);
-    };
     const __m128i r0 = add(r[0], r[0]);
+    // Two output rows in a register, from here on.
+    const auto rows = [](__m128i a, __m128i b) { return _mm_unpacklo_epi64(a, b); };
+    __m128i even, odd;
     if constexpr (half) {
-        const __m128i a = add(timesRootHalf(add(d, difference)), s), c = add(timesRootHalf(sub(d, difference)), sum);
         const __m128i e = add(sub(times<kTan2>(r[2]), r[6]), add(times<kTan2>(r[6]), r[2]));
-        const __m128i x = add(e, r0), y = sub(r0, e);
-        put(0, add(a, x), 6);
-        put(1, add(c, y), 6);
-        put(2, sub(y, c), 6);
-        put(3, sub(x, a), 6);
+        even = rows(add(r0, e), sub(r0, e));
+        odd = add(times<kCos4>(rows(add(d, difference), sub(d, difference))), rows(s, sum));
     } else {
-        const __m128i e = timesRootHalf(d), odd = add(add(s, sum), add(e, e)), even = add(r0, r0);
-        put(0, add(even, odd), 7);
-        put(1, sub(even, odd), 7);
+        const __m128i e = times<kCos4>(d);
+        even = add(r0, r0);
+        odd = add(add(s, sum), add(e, e));
+    }
+    const auto shifted = [](__m128i v) { return add(_mm_srai_epi16(v, half ? 6 : 7), _mm_set1_epi16(128)); };
+    const __m128i means = _mm_packus_epi16(shifted(add(even, odd)), shifted(sub(even, odd)));
+    if constexpr (half) {
+        store4Bytes(dst, means);
+        store4Bytes(rowAt(dst, step, 1), _mm_srli_si128(means, 4));
+        store4Bytes(rowAt(dst, step, 2), _mm_srli_si128(means, 12));
+        store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
+    } else {
+        const auto outer = [](uint32_t v) { return static_cast<uint16_t>((v & 0xFF) | v >> 24 << 8); };
+        store(dst, outer(_mm_cvtsi128_si32(means)));
+        store(rowAt(dst, step, 1), outer(_mm_cvtsi128_si32(_mm_srli_si128(means, 8))));
     }
 }
 
