@@ -17,7 +17,7 @@ void FreeBuffer(void *block);
 namespace kro::KRO_VARIANT {
 
 template <class T>
-T *AllocArray(size_t count) {
+T *AllocArray(uint64_t count) {
     return count > INT32_MAX / sizeof(T) ? nullptr : static_cast<T *>(AllocBuffer(count * sizeof(T)));
 }
 
@@ -25,7 +25,7 @@ T *AllocArray(size_t count) {
 template <class T>
 class Buffer {
   public:
-    explicit Buffer(size_t count) : p(AllocArray<T>(count)) {}
+    explicit Buffer(uint64_t count) : p(AllocArray<T>(count)) {}
     ~Buffer() { FreeBuffer(p); }
     Buffer(const Buffer &) = delete;
     Buffer &operator=(const Buffer &) = delete;
