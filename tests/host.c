@@ -31,11 +31,21 @@ static void jpegTransforms(void) {
     check(block[0] == 192 && !memcmp(samples, decoded, 64), "an 8x8 block");
 }
 
+static void filters(void) {
+    uint8_t image[5 * 8] = {0}, smooth[8] = {0};
+    const ImageSize pixel = {1, 1};
+    image[2 * 8 + 2] = 160;
+    check(kroiFilterGauss_8u_C1R(image + 2 * 8 + 2, 8, smooth, 8, pixel, 33) == kroStatusOk && smooth[0] == 40,
+          "a filter");
+    check(kroiDilate3x3_8u_C1IR(image + 1 * 8 + 1, 8, pixel) == kroStatusOk && image[1 * 8 + 1] == 160, "dilation");
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
     check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
 
     jpegTransforms();
+    filters();
     return failures != 0;
 }
