@@ -2,6 +2,12 @@
 #pragma once
 
 #include <gtest/gtest.h>
+#ifdef __SANITIZE_ADDRESS__
+#include <sanitizer/asan_interface.h>
+#else
+#define ASAN_POISON_MEMORY_REGION(p, size)
+#define ASAN_UNPOISON_MEMORY_REGION(p, size)
+#endif
 
 #include <cstddef>
 #include <cstdint>
@@ -41,7 +47,8 @@ T randomBetween(T low, T high) {
 }
 
 // `count` samples at an address `offset` bytes past a multiple of 64 (odd ones included), with guard bytes on both
-// sides that the destructor looks at. Samples are read and written by value, since they may be misaligned.
+// sides: the destructor finds what was written there, the address sanitizer also what was read. Samples are read and
+// written by value, since they may be misaligned.
 template <class T>
 class Guarded {
   public:
@@ -50,8 +57,11 @@ class Guarded {
         const size_t misalignment = reinterpret_cast<uintptr_t>(bytes.data() + kGuard) % 64;
         start = kGuard + (64 - misalignment) % 64 + offset;
         std::memset(bytes.data() + start, 0, count * sizeof(T));
+        ASAN_POISON_MEMORY_REGION(bytes.data(), start);
+        ASAN_POISON_MEMORY_REGION(bytes.data() + start + count * sizeof(T), bytes.size() - start - count * sizeof(T));
     }
     ~Guarded() {
+        ASAN_UNPOISON_MEMORY_REGION(bytes.data(), bytes.size());
         size_t i = 0;
         while (i < bytes.size() && (bytes[i] == kFill || (i >= start && i < start + count * sizeof(T)))) i++;
         EXPECT_EQ(i, bytes.size()) << "written " << static_cast<ptrdiff_t>(i - start) << " bytes from the start of "
