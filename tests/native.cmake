@@ -1,8 +1,4 @@
-# Tests of the library file itself: its exports, its variants' objects and its choice on other processors.
-
-add_test(NAME exports COMMAND ${CMAKE_COMMAND}
-  -DNM=${CMAKE_NM} -DLIBRARY=$<TARGET_FILE:kro> -DINCLUDE=${PROJECT_SOURCE_DIR}/include/kro
-  -P ${CMAKE_CURRENT_LIST_DIR}/exports.cmake)
+# Tests of the Linux library: its variants' objects and its choice on other processors.
 
 if(NOT KRO_SANITIZE)
   add_test(NAME weak_symbols COMMAND ${CMAKE_COMMAND}

@@ -10,16 +10,16 @@ packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
 windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
 old_processor_packages=(g++-multilib)
 
+as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
+
 install() {
     local missing
     missing=$(dpkg-query -W -f '${db:Status-Status} ${Package}:${Architecture}\n' "$@" 2>&1 | grep -v '^installed' || true)
     [ -z "$missing" ] && return
     echo "Installing: $*"
-    local root=()
-    [ "$(id -u)" = 0 ] || root=(sudo)
-    [[ "$*" != *:i386* ]] || "${root[@]}" dpkg --add-architecture i386
-    "${root[@]}" apt-get update -qq
-    DEBIAN_FRONTEND=noninteractive "${root[@]}" apt-get install -qq -y --no-install-recommends "$@" >/dev/null
+    [[ "$*" != *:i386* ]] || as_root dpkg --add-architecture i386
+    as_root apt-get update -qq
+    as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends "$@" >/dev/null
 }
 
 compile() {  # folder, then options for cmake
@@ -45,8 +45,23 @@ sanitizers() {
     check build-sanitizers
 }
 
+# Where the kernel runs no 32-bit programs, Wine runs in qemu's emulator. That takes version 10, which Debian 12 has
+# among its backports.
+install_emulator() {
+    QEMU_VERSION=1 /lib/ld-linux.so.2 --version 2>/dev/null | grep -q '^ld.so' && return
+    dpkg --compare-versions "$(dpkg-query -W -f '${Version}' qemu-user)" ge 1:10 && return
+    local suite
+    suite=$(. /etc/os-release && echo "$VERSION_CODENAME-backports")
+    echo "Adding $suite to the package sources, for qemu-user"
+    sed "/^$/,\$d; s/^Suites:.*/Suites: $suite/" /etc/apt/sources.list.d/debian.sources |
+        as_root tee "/etc/apt/sources.list.d/$suite.sources" >/dev/null
+    as_root apt-get update -qq
+    as_root apt-get install -qq -y -t "$suite" qemu-user >/dev/null
+}
+
 windows() {
     install "${packages[@]}" "${windows_packages[@]}"
+    install_emulator
     compile build-windows --toolchain cmake/windows32.cmake
     check build-windows
 }
