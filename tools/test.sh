@@ -50,13 +50,19 @@ sanitizers() {
 install_emulator() {
     QEMU_VERSION=1 /lib/ld-linux.so.2 --version 2>/dev/null | grep -q '^ld.so' && return
     dpkg --compare-versions "$(dpkg-query -W -f '${Version}' qemu-user)" ge 1:10 && return
-    local suite
+    echo "Installing: qemu-user from the backports"
+    local dir suite
+    dir=$(mktemp -d)
     suite=$(. /etc/os-release && echo "$VERSION_CODENAME-backports")
-    echo "Adding $suite to the package sources, for qemu-user"
-    sed "/^$/,\$d; s/^Suites:.*/Suites: $suite/" /etc/apt/sources.list.d/debian.sources |
-        as_root tee "/etc/apt/sources.list.d/$suite.sources" >/dev/null
-    as_root apt-get update -qq
-    as_root apt-get install -qq -y -t "$suite" qemu-user >/dev/null
+    chmod 755 "$dir"
+    mkdir -p "$dir"/{lists,cache/archives}/partial
+    sed "/^$/q; s/^Suites:.*/Suites: $suite/" /etc/apt/sources.list.d/debian.sources >"$dir/backports.sources"
+    # Sources and lists of its own, so that the machine's stay as they are.
+    local apt=(apt-get -qq -o Dir::Etc::sourcelist=/dev/null -o "Dir::Etc::sourceparts=$dir"
+               -o "Dir::State::lists=$dir/lists" -o "Dir::Cache=$dir/cache")
+    as_root "${apt[@]}" update
+    as_root "${apt[@]}" install -y --no-install-recommends "qemu-user/$suite" >/dev/null
+    as_root rm -r "$dir"
 }
 
 windows() {
