@@ -1,14 +1,13 @@
 #!/usr/bin/env bash
-# Builds and tests everything: the Linux library, once more under the sanitizers, kro.dll under Wine, and the generic
-# variant on an old processor. Installs the Debian packages that are missing.
-#   tools/test.sh [build|native|sanitizers|windows|old-processor ...]
+# Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Installs the
+# Debian packages that are missing.
+#   tools/test.sh [build|native|sanitizers|windows ...]
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
 packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
           libjpeg62-turbo-dev zlib1g-dev libbz2-dev libtiff-dev libopenjp2-7-dev)
 windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
-old_processor_packages=(g++-multilib)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
@@ -45,10 +44,9 @@ sanitizers() {
     check build-sanitizers
 }
 
-# Where the kernel runs no 32-bit programs, Wine runs in qemu's emulator. That takes version 10, which Debian 12 has
-# among its backports.
+# On an old processor, or where the kernel runs no 32-bit programs, Wine runs in qemu. That takes version 10, which Debian
+# 12 has among its backports.
 install_emulator() {
-    QEMU_VERSION=1 /lib/ld-linux.so.2 --version 2>/dev/null | grep -q '^ld.so' && return
     dpkg --compare-versions "$(dpkg-query -W -f '${Version}' qemu-user)" ge 1:10 && return
     echo "Installing: qemu-user from the backports"
     local dir suite
@@ -72,14 +70,7 @@ windows() {
     check build-windows
 }
 
-old-processor() {
-    install "${packages[@]}" "${old_processor_packages[@]}"
-    cmake -S . -G Ninja -B build-32 -DCMAKE_C_FLAGS=-m32 -DCMAKE_CXX_FLAGS=-m32 >/dev/null
-    cmake --build build-32 --target host -- --quiet
-    qemu-i386 -cpu pentium3 build-32/tests/host q0
-}
-
-[ $# -gt 0 ] || set -- native sanitizers windows old-processor
+[ $# -gt 0 ] || set -- native sanitizers windows
 for stage; do
     printf '\n== %s\n' "$stage"
     SECONDS=0

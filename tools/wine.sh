@@ -1,6 +1,6 @@
 #!/usr/bin/env bash
 # Runs a 32-bit Windows console program under Wine and returns its exit code. Where the kernel runs no 32-bit programs,
-# qemu runs Wine.
+# or where QEMU_CPU names a processor to emulate, qemu runs Wine.
 #   tools/wine.sh PROGRAM.exe [arguments]
 set -u
 
@@ -16,7 +16,9 @@ die() {
 export WINEDEBUG=${WINEDEBUG--all}
 
 # If the kernel hands 32-bit programs to qemu, this prints qemu's version instead.
-if QEMU_VERSION=1 /lib/ld-linux.so.2 --version 2>/dev/null | grep -q '^ld.so'; then exec $wine "$@"; fi
+if [ -z "${QEMU_CPU-}" ] && QEMU_VERSION=1 /lib/ld-linux.so.2 --version 2>/dev/null | grep -q '^ld.so'; then
+    exec $wine "$@"
+fi
 
 # Before version 10, qemu ignored MAP_FIXED_NOREPLACE, and Wine never got past its start.
 version=$(qemu-i386 --version 2>/dev/null | sed -n 's/^qemu-i386 version \([0-9]*\).*/\1/p')
