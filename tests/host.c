@@ -40,12 +40,33 @@ static void filters(void) {
     check(kroiDilate3x3_8u_C1IR(image + 1 * 8 + 1, 8, pixel) == kroStatusOk && image[1 * 8 + 1] == 160, "dilation");
 }
 
+static void jpegXr(void) {
+    uint32_t encoder[445], decoder[445], buffer = 0, bits = 0;
+    uint8_t stream[128] = {0}, *end = stream;
+    const uint16_t *start = (const uint16_t *)stream;
+    int16_t block[16] = {100, 100, 100, 100}, decoded[16] = {100};
+    const ImageSize size = {4, 4};
+    int32_t scan, count;
+
+    check(kroiPCTFwd_JPEGXR_16s_C1IR(block, 8, size) == kroStatusOk && block[0] == 100, "PCTFwd");
+    kroiVLCInit_JPEGXR((VLCState *)encoder);
+    for (scan = 0; scan < 3; scan++) kroiVLCScanReset_JPEGXR((VLCState *)encoder, scan);
+    memcpy(decoder, encoder, sizeof decoder);
+    kroiVLCEncode4x4_JPEGXR_16s1u_C1R(block, 8, 0, 0, &end, &buffer, &bits, &count, (VLCState *)encoder);
+    end[0] = (uint8_t)(buffer >> 24), end[1] = (uint8_t)(buffer >> 16);
+    buffer = bits = 0;
+    kroiVLCDecode4x4_JPEGXR_1u16s_C1R(&start, &buffer, &bits, 1, decoded, 8, 0, &count, (VLCState *)decoder);
+    check(!memcmp(decoded, block, sizeof block), "VLCDecode4x4");
+    check(kroiPCTInv_JPEGXR_16s_C1IR(block, 8, size) == kroStatusOk && block[3] == 100 && !block[4], "PCTInv");
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
     check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
 
     jpegTransforms();
+    jpegXr();
     filters();
     return failures != 0;
 }

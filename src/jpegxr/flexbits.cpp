@@ -1,0 +1,85 @@
+#include "jpegxr/bit_stream.h"
+#include "jpegxr/vlc_state.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+template <class T>
+inline auto *coefficient(T *block, int32_t step, int index) {
+    return anyAddress(rowAt(block, step, kRows[index])) + kColumns[index];
+}
+
+template <class T>
+KroStatus decodeFlexbits(Source source, T *pSrcDst, int32_t srcDstStep, uint32_t modelBits, T flexScale, bool refine) {
+    if (!pSrcDst || source.isNull()) return kroStatusNullPointer;
+    if (*source.count > 32 || modelBits > 15) return kroStatusOutOfRange;
+    BitReader in(source);
+    for (int k = 1; k < 16; k++) {
+        auto *c = coefficient(pSrcDst, srcDstStep, kFlexbitsOrder[k]);
+        const int32_t old = refine ? c->v : 0;
+        const uint32_t field = in.peek(modelBits + 1), bits = field >> 1;
+        const bool negative = old ? old < 0 : field & 1;
+        const uint32_t change = bits * flexScale;
+        if (bits) c->v = static_cast<T>(old + (negative ? 0 - change : change));
+        in.skip(modelBits + (bits && !old));  // the sign of a coefficient that had none yet
+    }
+    in.close(source);
+    return kroStatusOk;
+}
+
+template <class T>
+KroStatus encodeFlexbits(const T *pSrc, int32_t srcStep, const uint32_t *pFlexBits, Destination destination,
+                         uint32_t modelBits, uint32_t trimFlexBits, bool refine) {
+    if (anyNull(pSrc, pFlexBits) || destination.isNull()) return kroStatusNullPointer;
+    if (*destination.count > 32 || modelBits > 15 || trimFlexBits > 15) return kroStatusOutOfRange;
+    BitWriter out(destination);
+    for (int k = 1; k < 16; k++) {
+        const int index = kFlexbitsOrder[k];
+        uint32_t bits;
+        bool sign;
+        if (refine) {
+            const uint32_t word = anyAddress(pFlexBits)[index].v;
+            bits = word >> 1;
+            sign = word & 1;
+        } else {
+            const int32_t v = coefficient(pSrc, srcStep, index)->v;
+            // -2^31 counts as -(2^31 - 1).
+            const uint32_t magnitude = (v < 0 ? 0 - static_cast<uint32_t>(v) - (v == INT32_MIN) : v) >> trimFlexBits;
+            sign = magnitude != 0;
+            bits = magnitude & ((1u << modelBits) - 1);
+            if (sign) bits = bits << 1 | (v < 0);
+        }
+        out.put(bits, modelBits + sign);
+    }
+    out.close(destination);
+    return kroStatusOk;
+}
+
+}  // namespace
+
+KroStatus KRO_CALL kroiFLCDecode4x4_JPEGXR_1u16s_C1IR(const uint16_t **ppBitStream, uint32_t *pBitBuf,
+                                                      uint32_t *pNumBits, int16_t *pSrcDst, int32_t srcDstStep,
+                                                      uint32_t modelBits, int16_t flexScale, int32_t refine) {
+    return decodeFlexbits({ppBitStream, pBitBuf, pNumBits}, pSrcDst, srcDstStep, modelBits, flexScale, refine);
+}
+
+KroStatus KRO_CALL kroiFLCDecode4x4_JPEGXR_1u32s_C1IR(const uint16_t **ppBitStream, uint32_t *pBitBuf,
+                                                      uint32_t *pNumBits, int32_t *pSrcDst, int32_t srcDstStep,
+                                                      uint32_t modelBits, int32_t flexScale, int32_t refine) {
+    return decodeFlexbits({ppBitStream, pBitBuf, pNumBits}, pSrcDst, srcDstStep, modelBits, flexScale, refine);
+}
+
+KroStatus KRO_CALL kroiFLCEncode4x4_JPEGXR_16s1u_C1R(const int16_t *pSrc, int32_t srcStep, const uint32_t *pFlexBits,
+                                                     uint8_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,
+                                                     uint32_t modelBits, uint32_t trimFlexBits, int32_t refine) {
+    return encodeFlexbits(pSrc, srcStep, pFlexBits, {ppBitStream, pBitBuf, pNumBits}, modelBits, trimFlexBits, refine);
+}
+
+KroStatus KRO_CALL kroiFLCEncode4x4_JPEGXR_32s1u_C1R(const int32_t *pSrc, int32_t srcStep, const uint32_t *pFlexBits,
+                                                     uint8_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,
+                                                     uint32_t modelBits, uint32_t trimFlexBits, int32_t refine) {
+    return encodeFlexbits(pSrc, srcStep, pFlexBits, {ppBitStream, pBitBuf, pNumBits}, modelBits, trimFlexBits, refine);
+}
+
+}  // namespace kro::KRO_VARIANT

@@ -1,0 +1,154 @@
+#include "jpegxr/bit_stream.h"
+#include "jpegxr/vlc_state.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+inline int readSymbol(BitReader &in, int book) {
+    const int entry = kCodeBooks.book[book].decode[in.peek(8)];
+    in.skip(entry & 15);
+    return entry >> 4;
+}
+
+inline int readSymbol(BitReader &in, VLCState::Table &table) {
+    const int symbol = readSymbol(in, table.book);
+    countSymbol(table, symbol);
+    return symbol;
+}
+
+inline int readRun(BitReader &in, int place) { return 1 + readSymbol(in, kRunBookAt[place]); }
+
+int32_t readEscapedLevel(BitReader &in) {
+    int n = 4 + in.get(4);
+    if (n == 19) n += in.get(2);
+    if (n == 22) n += in.get(3);
+    uint32_t v = 1;
+    if (n > 16) {
+        v = v << 16 | in.get(16);
+        n -= 16;
+    }
+    return (v << n | in.get(n)) + 2;
+}
+
+// Reads the coefficients of a block that starts at a place of its scan order and hands them over with theirs. Damaged
+// data may name places beyond 15: in a 4x4 block a run ends there, with false, and the count of places starts anew.
+template <bool is4x4, class Emit>
+inline bool readBlock(BitReader &in, VLCState::Table *tables, int set, int place, Emit emit) {
+    VLCState::Table *indexes = tables + 3 * set, *levels = tables + kLevelTables;
+    int context, next;
+    const auto readCoefficient = [&](int index) {
+        const bool negative = in.get(1);
+        next = index >> 1;
+        context &= next;
+        int32_t level = 1;
+        if (index & 1) {
+            level = 2 + readSymbol(in, levels[context]);
+            if (level == 2 + kLevelEscape) level = readEscapedLevel(in);
+        }
+        return negative ? -level : level;
+    };
+
+    const int first = readSymbol(in, indexes[0]);
+    context = first & 1;
+    const bool run = !context;
+    int32_t v = readCoefficient(first >> 1);
+    if (run) place += readRun(in, place);
+    emit(place, v);
+    while (next) {
+        place++;
+        if (is4x4) place &= 15;
+        if (next == 2) {
+            place += readRun(in, place);
+            if (is4x4 && place > 15) return false;
+        }
+        v = readCoefficient(place < 14    ? readSymbol(in, indexes[1 + context])
+                            : place == 14 ? readSymbol(in, kBookBeforeLast)
+                                          : in.get(1));
+        emit(place, v);
+    }
+    return true;
+}
+
+template <class T>
+KroStatus decode4x4(Source source, T scale, T *pDst, int32_t dstStep, int32_t set, int32_t *pNumCoeffs,
+                    VLCState *pState) {
+    if (anyNull(pDst, pNumCoeffs, pState) || source.isNull()) return kroStatusNullPointer;
+    if (*source.count > 32 || set < 0 || set > 1) return kroStatusOutOfRange;
+    Any<T> *rows[4];
+    for (int y = 0; y < 4; y++) {
+        rows[y] = anyAddress(rowAt(pDst, dstStep, y));
+        for (int x = !y; x < 4; x++) rows[y][x].v = 0;
+    }
+    BitReader in(source);
+    VLCState::Place *scan = pState->scans[pState->scan];
+    int count = 0;
+    const auto place = [&](int k, int32_t v) {
+        rows[scan[k].row][scan[k].column].v = static_cast<T>(static_cast<uint32_t>(v) * scale);
+        countCoefficient(scan, k);
+        count++;
+    };
+    const bool whole = readBlock<true>(in, pState->tables[kHighPass], set, 1, place);
+    *pNumCoeffs = whole ? count : 16;
+    in.close(source);
+    return kroStatusOk;
+}
+
+// A low-pass block that starts at a place: 1 for 4:4:4, in the adaptive order, 2 for 4:2:2 and 10 for 4:2:0, as coded.
+template <int start>
+KroStatus decodeDC(Source source, int32_t *pDst, int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
+    if (anyNull(pDst, pNumCoeffs, pState) || source.isNull()) return kroStatusNullPointer;
+    if (*source.count > 32 || set < 0 || set > 1) return kroStatusOutOfRange;
+    auto *dst = anyAddress(pDst);
+    if (start > 1)
+        for (int i = 0; i < 16 - start; i++) dst[i].v = 0;
+    BitReader in(source);
+    VLCState::Place *scan = pState->scans[kLowPassScan];
+    int count = 0;
+    bool whole = true;
+    readBlock<false>(in, pState->tables[kLowPass], set, start, [&](int k, int32_t v) {
+        whole &= k < 16;
+        if (!whole) return;
+        if (start > 1) {
+            dst[k - start].v = v;
+        } else {
+            dst[scan[k].index].v = v;
+            countCoefficient(scan, k);
+        }
+        count++;
+    });
+    if (whole) *pNumCoeffs = count;
+    in.close(source);
+    return kroStatusOk;
+}
+
+}  // namespace
+
+KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u16s_C1R(const uint16_t **ppBitStream, uint32_t *pBitBuf,
+                                                     uint32_t *pNumBits, int16_t scale, int16_t *pDst, int32_t dstStep,
+                                                     int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
+    return decode4x4({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
+}
+
+KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u32s_C1R(const uint16_t **ppBitStream, uint32_t *pBitBuf,
+                                                     uint32_t *pNumBits, int32_t scale, int32_t *pDst, int32_t dstStep,
+                                                     int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
+    return decode4x4({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
+}
+
+KroStatus KRO_CALL kroiVLCDecodeDC420_JPEGXR_1u32s(const uint16_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,
+                                                   int32_t *pDst, int32_t *pNumCoeffs, VLCState *pState) {
+    return decodeDC<10>({ppBitStream, pBitBuf, pNumBits}, pDst, 1, pNumCoeffs, pState);
+}
+
+KroStatus KRO_CALL kroiVLCDecodeDC422_JPEGXR_1u32s(const uint16_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,
+                                                   int32_t *pDst, int32_t *pNumCoeffs, VLCState *pState) {
+    return decodeDC<2>({ppBitStream, pBitBuf, pNumBits}, pDst, 1, pNumCoeffs, pState);
+}
+
+KroStatus KRO_CALL kroiVLCDecodeDC444_JPEGXR_1u32s(const uint16_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,
+                                                   int32_t *pDst, int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
+    return decodeDC<1>({ppBitStream, pBitBuf, pNumBits}, pDst, set, pNumCoeffs, pState);
+}
+
+}  // namespace kro::KRO_VARIANT
