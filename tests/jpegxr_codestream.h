@@ -297,7 +297,7 @@ class Reader {
 
     int readJointLowPass(Macroblock &m, bool coded, int bits) {
         const bool is420 = format == YUV_420;
-        const int size = is420 ? 6 : 14, places420[] = {1, 2, 3}, places422[] = {4, 1, 2, 3, 5, 6, 7};
+        const int size = is420 ? 6 : 14, places422[] = {4, 1, 2, 3, 5, 6, 7};
         int32_t levels[14] = {}, count = 0, numPairs = 0;
         if (coded) {
             count = -1;
@@ -309,7 +309,7 @@ class Reader {
             (is420 ? kroiVLCEncodeDC420_JPEGXR_32s1u : kroiVLCEncodeDC422_JPEGXR_32s1u)(
                 pairs, numPairs, &out.next, &out.buffer, &out.count, use(encoder));
         }
-        for (int i = 0; i < size; i++) m.lowPass[1 + i % 2][(is420 ? places420 : places422)[i / 2]] = levels[i];
+        for (int i = 0; i < size; i++) m.lowPass[1 + i % 2][is420 ? i / 2 + 1 : places422[i / 2]] = levels[i];
         for (int i = 2; i < size + 2; i++) {
             int32_t &v = m.lowPass[1 + i % 2][i / 2];
             const int low = get(bits);

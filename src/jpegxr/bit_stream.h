@@ -16,33 +16,31 @@ struct Stream {
 using Source = Stream<const uint16_t>;
 using Destination = Stream<uint8_t>;
 
-// Holds 16 to 32 bits between operations.
+// Has 16 to 32 bits ready after each refill.
 class BitReader {
   public:
     explicit BitReader(Source s)
         : next(reinterpret_cast<const uint8_t *>(*s.position)), buffer(*s.buffer), count(*s.count) {
         refill();
     }
-    void close(Source s) const {
+    void close(Source s) {
+        refill();
         *s.position = reinterpret_cast<const uint16_t *>(next);
         *s.buffer = buffer;
         *s.count = count;
     }
 
-    // Up to 16 bits.
+    // Up to 16 bits between two refills.
     uint32_t peek(int n) const { return buffer >> 16 >> (16 - n); }
     void skip(int n) {
         buffer <<= n;
         count -= n;
-        refill();
     }
-    uint32_t get(int n) {
+    uint32_t take(int n) {
         const uint32_t v = peek(n);
         skip(n);
         return v;
     }
-
-  private:
     void refill() {
         if (count >= 16) return;
         buffer |= static_cast<uint32_t>(next[0] << 8 | next[1]) << (16 - count);
@@ -50,6 +48,13 @@ class BitReader {
         next += 2;
     }
 
+    uint32_t get(int n) {
+        const uint32_t v = take(n);
+        refill();
+        return v;
+    }
+
+  private:
     const uint8_t *next;
     uint32_t buffer, count;
 };

@@ -19,10 +19,10 @@ KroStatus decodeFlexbits(Source source, T *pSrcDst, int32_t srcDstStep, uint32_t
         auto *c = coefficient(pSrcDst, srcDstStep, kFlexbitsOrder[k]);
         const int32_t old = refine ? c->v : 0;
         const uint32_t field = in.peek(modelBits + 1), bits = field >> 1;
-        const bool negative = old ? old < 0 : field & 1;
-        const uint32_t change = bits * flexScale;
-        if (bits) c->v = static_cast<T>(old + (negative ? 0 - change : change));
-        in.skip(modelBits + (bits && !old));  // the sign of a coefficient that had none yet
+        const bool isNew = old == 0, negative = (old < 0) | (isNew & field);
+        if (refine || bits) c->v = static_cast<T>(old + negateIf(negative, bits * flexScale));
+        in.skip(modelBits + (isNew & (bits != 0)));  // a new one has a sign
+        in.refill();
     }
     in.close(source);
     return kroStatusOk;

@@ -5,21 +5,22 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-inline int readSymbol(BitReader &in, int book) {
+// Symbols have up to 8 bits, indexes in a table up to 5.
+inline int takeSymbol(BitReader &in, int book) {
     const int entry = kCodeBooks.book[book].decode[in.peek(8)];
     in.skip(entry & 15);
     return entry >> 4;
 }
 
-inline int readSymbol(BitReader &in, VLCState::Table &table) {
-    const int symbol = readSymbol(in, table.book);
+inline int takeSymbol(BitReader &in, VLCState::Table &table) {
+    const int symbol = takeSymbol(in, table.book);
     countSymbol(table, symbol);
     return symbol;
 }
 
-inline int readRun(BitReader &in, int place) { return 1 + readSymbol(in, kRunBookAt[place]); }
+inline int takeRun(BitReader &in, int place) { return 1 + takeSymbol(in, kRunBookAt[place]); }
 
-int32_t readEscapedLevel(BitReader &in) {
+int32_t getEscapedLevel(BitReader &in) {
     int n = 4 + in.get(4);
     if (n == 19) n += in.get(2);
     if (n == 22) n += in.get(3);
@@ -37,34 +38,36 @@ template <bool is4x4, class Emit>
 inline bool readBlock(BitReader &in, VLCState::Table *tables, int set, int place, Emit emit) {
     VLCState::Table *indexes = tables + 3 * set, *levels = tables + kLevelTables;
     int context, next;
-    const auto readCoefficient = [&](int index) {
+    const auto getCoefficient = [&](int index) {
         const bool negative = in.get(1);
         next = index >> 1;
         context &= next;
         int32_t level = 1;
         if (index & 1) {
-            level = 2 + readSymbol(in, levels[context]);
-            if (level == 2 + kLevelEscape) level = readEscapedLevel(in);
+            level = 2 + takeSymbol(in, levels[context]);
+            in.refill();
+            if (level == 2 + kLevelEscape) level = getEscapedLevel(in);
         }
-        return negative ? -level : level;
+        return static_cast<int32_t>(negateIf(negative, level));
     };
 
-    const int first = readSymbol(in, indexes[0]);
+    const int first = takeSymbol(in, indexes[0]);
     context = first & 1;
     const bool run = !context;
-    int32_t v = readCoefficient(first >> 1);
-    if (run) place += readRun(in, place);
+    int32_t v = getCoefficient(first >> 1);
+    if (run) place += takeRun(in, place);
+    in.refill();
     emit(place, v);
     while (next) {
         place++;
         if (is4x4) place &= 15;
         if (next == 2) {
-            place += readRun(in, place);
+            place += takeRun(in, place);
             if (is4x4 && place > 15) return false;
         }
-        v = readCoefficient(place < 14    ? readSymbol(in, indexes[1 + context])
-                            : place == 14 ? readSymbol(in, kBookBeforeLast)
-                                          : in.get(1));
+        v = getCoefficient(place < 14    ? takeSymbol(in, indexes[1 + context])
+                           : place == 14 ? takeSymbol(in, kBookBeforeLast)
+                                         : in.take(1));
         emit(place, v);
     }
     return true;

@@ -5,8 +5,6 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-inline uint32_t magnitude(int32_t v) { return v < 0 ? 0u - static_cast<uint32_t>(v) : static_cast<uint32_t>(v); }
-
 // The codes of one coefficient, put into the stream at once.
 struct Codes {
     uint32_t value = 0;
@@ -100,7 +98,7 @@ inline int scanBlock(VLCState::Place *scan, uint32_t modelBits, uint32_t trimFle
             const bool sign = !level && bits;  // otherwise it goes with the level
             anyAddress(pFlexBits)[scan[k].index].v = (bits << sign | (negative & sign)) << 1 | sign;
         }
-        levels[k] = negative ? 0 - level : level;
+        levels[k] = negateIf(negative, level);
         coded |= (level != 0) << k;
     }
     int count = 0;

@@ -40,6 +40,10 @@ constexpr uint8_t kColumns[16] = {0, 1, 0, 1, 3, 2, 3, 2, 0, 1, 0, 1, 3, 2, 3, 2
 constexpr uint8_t kRows[16] = {0, 0, 1, 1, 0, 0, 1, 1, 3, 3, 2, 2, 3, 3, 2, 2};
 constexpr uint8_t kFlexbitsOrder[16] = {0, 5, 1, 6, 10, 12, 8, 14, 2, 4, 3, 7, 9, 13, 11, 15};
 
+// Signs are as good as random: branches on them would be slow.
+inline uint32_t negateIf(bool negative, uint32_t v) { return (v ^ (0u - negative)) + negative; }
+inline uint32_t magnitude(int32_t v) { return negateIf(v < 0, v); }
+
 inline void countSymbol(VLCState::Table &table, int symbol) {
     const CodeBook &book = kCodeBooks.book[table.book];
     table.low += book.deltaLow[symbol];
