@@ -20,7 +20,7 @@ Picture makePicture(COLORFORMAT format, int width, int quantiser, int trimmedFle
     return p;
 }
 
-TEST(JpegXrPictures, CoefficientsThereAndBack) {
+TEST(JpegXrPeer, CoefficientsThereAndBack) {
     for (COLORFORMAT format : {Y_ONLY, YUV_420, YUV_422, YUV_444})
         for (int quantiser : {1, 30})
             for (int trimmedFlexbits : {0, 2})
@@ -36,7 +36,7 @@ TEST(JpegXrPictures, CoefficientsThereAndBack) {
                 }
 }
 
-TEST(JpegXrPictures, LosslessSamples) {
+TEST(JpegXrPeer, LosslessSamples) {
     forEachVariant([](int) {
         const Picture picture = makePicture(Y_ONLY, 128, 1, 0);
         const Reader reader(encode(picture), picture);
