@@ -409,10 +409,10 @@ TEST(JpegXrCoefficients, DamagedData) {
 TEST(JpegXrCoefficients, LongestBlocks) {
     using namespace kro::common;
     State state;
-    VLCState::Table *tables = static_cast<VLCState *>(state)->tables[kHighPass];
-    tables[0].book = kFirstIndexBooks + 4;
-    tables[1].book = kIndexBooks;
-    tables[kLevelTables].book = kLevelBooks + 1;
+    AdaptiveVLCTable *tables = static_cast<VLCState *>(state)->tables[kHighPass];
+    tables[0].codeTable = kFirstIndexCodes + 4;
+    tables[1].codeTable = kIndexCodes;
+    tables[kLevelTables].codeTable = kLevelCodes + 1;
 
     const std::string level = "0 000001 1111 11 111 " + std::string(29, '1');
     std::string bits = "00000000" + level + "0001111";  // a run of 14, and places start anew behind the last one
@@ -430,8 +430,8 @@ TEST(JpegXrCoefficients, LongestBlocks) {
     for (int32_t v : block) EXPECT_EQ(v, kLargest);
 
     // An encoder writes at most 96 bytes, one for flexbits 32.
-    tables[2].book = kIndexBooks;
-    tables[kLevelTables + 1].book = kLevelBooks + 1;
+    tables[2].codeTable = kIndexCodes;
+    tables[kLevelTables + 1].codeTable = kLevelCodes + 1;
     Output out(96), flexbits(32);
     out.count = flexbits.count = 32;
     ASSERT_EQ(kroiVLCEncode4x4_JPEGXR_32s1u_C1R(block, 16, 0, 0, &out.next, &out.buffer, &out.count, &count, state),

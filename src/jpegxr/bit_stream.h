@@ -17,9 +17,9 @@ using Source = Stream<const uint16_t>;
 using Destination = Stream<uint8_t>;
 
 // Has 16 to 32 bits ready after each refill.
-class BitReader {
+class VLCBitReader {
   public:
-    explicit BitReader(Source s)
+    explicit VLCBitReader(Source s)
         : next(reinterpret_cast<const uint8_t *>(*s.position)), buffer(*s.buffer), count(*s.count) {
         refill();
     }
@@ -60,9 +60,9 @@ class BitReader {
 };
 
 // Holds up to 32 bits between operations, right-aligned; callers get back what is left after whole units, 1 to 16 bits.
-class BitWriter {
+class VLCBitWriter {
   public:
-    explicit BitWriter(Destination s)
+    explicit VLCBitWriter(Destination s)
         : next(*s.position), pending(*s.count ? *s.buffer >> (32 - *s.count) : 0), count(*s.count) {}
     void close(Destination s) {
         if (count > 16) {

@@ -14,9 +14,9 @@ template <class T>
 KroStatus decodeFlexbits(Source source, T *pSrcDst, int32_t srcDstStep, uint32_t modelBits, T flexScale, bool refine) {
     if (!pSrcDst || source.isNull()) return kroStatusNullPointer;
     if (*source.count > 32 || modelBits > 15) return kroStatusOutOfRange;
-    BitReader in(source);
+    VLCBitReader in(source);
     for (int k = 1; k < 16; k++) {
-        auto *c = coefficient(pSrcDst, srcDstStep, kFlexbitsOrder[k]);
+        auto *c = coefficient(pSrcDst, srcDstStep, kFlexScanOrder[k]);
         const int32_t old = refine ? c->v : 0;
         const uint32_t field = in.peek(modelBits + 1), bits = field >> 1;
         const bool isNew = old == 0, negative = (old < 0) | (isNew & field);
@@ -33,9 +33,9 @@ KroStatus encodeFlexbits(const T *pSrc, int32_t srcStep, const uint32_t *pFlexBi
                          uint32_t modelBits, uint32_t trimFlexBits, bool refine) {
     if (anyNull(pSrc, pFlexBits) || destination.isNull()) return kroStatusNullPointer;
     if (*destination.count > 32 || modelBits > 15 || trimFlexBits > 15) return kroStatusOutOfRange;
-    BitWriter out(destination);
+    VLCBitWriter out(destination);
     for (int k = 1; k < 16; k++) {
-        const int index = kFlexbitsOrder[k];
+        const int index = kFlexScanOrder[k];
         uint32_t bits;
         bool sign;
         if (refine) {

@@ -8,7 +8,7 @@ namespace {
 // steps back and restores every bit, also where sums wrap.
 
 template <class V>
-inline void butterfly(V &p, V &q, V &r, V &s, bool round) {  // its own inverse
+inline void Hadamard2x2Fwd(V &p, V &q, V &r, V &s, bool round) {  // its own inverse
     p += s;
     q -= r;
     const V newR = halfDifference(p, q, round) - s;
@@ -20,7 +20,7 @@ inline void butterfly(V &p, V &q, V &r, V &s, bool round) {  // its own inverse
 }
 
 template <class V>
-inline void oddForward(V &p, V &q, V &r, V &s) {
+inline void OddTransformFwd(V &p, V &q, V &r, V &s) {
     q -= r;
     p += s;
     r += halfUp(q);
@@ -36,7 +36,7 @@ inline void oddForward(V &p, V &q, V &r, V &s) {
 }
 
 template <class V>
-inline void oddInverse(V &p, V &q, V &r, V &s) {
+inline void OddTransformInv(V &p, V &q, V &r, V &s) {
     q += s;
     p -= r;
     s -= half(q);
@@ -52,7 +52,7 @@ inline void oddInverse(V &p, V &q, V &r, V &s) {
 }
 
 template <class V>
-inline void oddOddForward(V &p, V &q, V &r, V &s) {
+inline void OddOddTransformFwd(V &p, V &q, V &r, V &s) {
     q = -q;
     r = -r;
     s += p;
@@ -70,7 +70,7 @@ inline void oddOddForward(V &p, V &q, V &r, V &s) {
 }
 
 template <class V>
-inline void oddOddInverse(V &p, V &q, V &r, V &s) {
+inline void OddOddTransformInv(V &p, V &q, V &r, V &s) {
     s += p;
     r -= q;
     const V halfS = half(s), halfR = half(r);
@@ -89,30 +89,30 @@ inline void oddOddInverse(V &p, V &q, V &r, V &s) {
 
 template <class V>
 inline void mirrorImages(V *x) {
-    butterfly(x[0], x[3], x[12], x[15], false);
-    butterfly(x[1], x[2], x[13], x[14], false);
-    butterfly(x[4], x[7], x[8], x[11], false);
-    butterfly(x[5], x[6], x[9], x[10], false);
+    Hadamard2x2Fwd(x[0], x[3], x[12], x[15], false);
+    Hadamard2x2Fwd(x[1], x[2], x[13], x[14], false);
+    Hadamard2x2Fwd(x[4], x[7], x[8], x[11], false);
+    Hadamard2x2Fwd(x[5], x[6], x[9], x[10], false);
 }
 
-struct Forward {
+struct PctFwd4x4 {
     template <class V>
     static void transform(V *x) {
         mirrorImages(x);
-        butterfly(x[0], x[1], x[4], x[5], true);
-        oddForward(x[2], x[3], x[6], x[7]);
-        oddForward(x[8], x[12], x[9], x[13]);
-        oddOddForward(x[10], x[11], x[14], x[15]);
+        Hadamard2x2Fwd(x[0], x[1], x[4], x[5], true);
+        OddTransformFwd(x[2], x[3], x[6], x[7]);
+        OddTransformFwd(x[8], x[12], x[9], x[13]);
+        OddOddTransformFwd(x[10], x[11], x[14], x[15]);
     }
 };
 
-struct Inverse {
+struct PctInv4x4 {
     template <class V>
     static void transform(V *x) {
-        oddInverse(x[2], x[3], x[6], x[7]);
-        oddInverse(x[8], x[12], x[9], x[13]);
-        oddOddInverse(x[10], x[11], x[14], x[15]);
-        butterfly(x[0], x[1], x[4], x[5], true);
+        OddTransformInv(x[2], x[3], x[6], x[7]);
+        OddTransformInv(x[8], x[12], x[9], x[13]);
+        OddOddTransformInv(x[10], x[11], x[14], x[15]);
+        Hadamard2x2Fwd(x[0], x[1], x[4], x[5], true);
         mirrorImages(x);
     }
 };
@@ -179,8 +179,7 @@ inline void loadRow(char *const *row, ptrdiff_t offset, V *x) {
 
 template <class V>
 inline void storeRow(char *const *row, ptrdiff_t offset, const V *x) {
-    for (int i = 0; i < 4; i++)
-        anyAddress(reinterpret_cast<SampleOf<V> *>(row[0] + offset))[i].v = static_cast<SampleOf<V> >(x[i]);
+    for (int i = 0; i < 4; i++) anyAddress(reinterpret_cast<SampleOf<V> *>(row[0] + offset))[i].v = x[i];
 }
 
 #endif
@@ -200,15 +199,15 @@ struct Lanes<float> {
     using Type = LanesFloat;
 };
 
-template <class Direction, class T>
+template <class Transform, class T>
 void transformBatch(char *const *block, ptrdiff_t step) {
     typename Lanes<T>::Type x[16];
     for (int y = 0; y < 4; y++) loadRow(block, y * step, x + 4 * y);
-    Direction::transform(x);
+    Transform::transform(x);
     for (int y = 0; y < 4; y++) storeRow(block, y * step, x + 4 * y);
 }
 
-template <class Direction, class T>
+template <class Transform, class T>
 void transformRegion(T *samples, ptrdiff_t step, ImageSize size) {
     constexpr int kBatch = KRO_SIMD ? 16 / sizeof(T) : 1;
     char *block[kBatch];
@@ -217,46 +216,46 @@ void transformRegion(T *samples, ptrdiff_t step, ImageSize size) {
         for (ptrdiff_t x = 0; x < size.width; x += 4) {
             block[count++] = reinterpret_cast<char *>(rowAt(samples, step, y) + x);
             if (count < kBatch) continue;
-            transformBatch<Direction, T>(block, step);
+            transformBatch<Transform, T>(block, step);
             count = 0;
         }
     if (count == 0) return;
     for (int i = count; i < kBatch; i++) block[i] = block[count - 1];  // fills up with the last block
-    transformBatch<Direction, T>(block, step);
+    transformBatch<Transform, T>(block, step);
 }
 
-template <class Direction, class T>
+template <class Transform, class T>
 KroStatus transform(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) {
     if (!pSrcDst) return kroStatusNullPointer;
     if (roiSize.width < 1 || roiSize.height < 1) return kroStatusBadSize;
     // Negative steps count as large ones.
     if (static_cast<uint32_t>(srcDstStep) < uint64_t{sizeof(T)} * roiSize.width) return kroStatusBadStep;
     if (roiSize.width % 4 || roiSize.height % 4) return kroStatusBadSize;
-    transformRegion<Direction>(pSrcDst, srcDstStep, roiSize);
+    transformRegion<Transform>(pSrcDst, srcDstStep, roiSize);
     return kroStatusOk;
 }
 
 }  // namespace
 
-#define KRO_PCT(Direction, name, type, T)                                                               \
-    KroStatus KRO_CALL kroiPCT##name##_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t step, ImageSize size) { \
-        return transform<Direction>(pSrcDst, step, size);                                               \
-    }                                                                                                   \
-    KroStatus KRO_CALL kroiPCT##name##16x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t step) {            \
-        return transform<Direction>(pSrcDst, step, {16, 16});                                           \
-    }                                                                                                   \
-    KroStatus KRO_CALL kroiPCT##name##8x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t step) {             \
-        return transform<Direction>(pSrcDst, step, {8, 16});                                            \
-    }                                                                                                   \
-    KroStatus KRO_CALL kroiPCT##name##8x8_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t step) {              \
-        return transform<Direction>(pSrcDst, step, {8, 8});                                             \
+#define KRO_PCT(direction, type, T)                                                                                   \
+    KroStatus KRO_CALL kroiPCT##direction##_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) { \
+        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, roiSize);                                          \
+    }                                                                                                                 \
+    KroStatus KRO_CALL kroiPCT##direction##16x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {               \
+        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {16, 16});                                         \
+    }                                                                                                                 \
+    KroStatus KRO_CALL kroiPCT##direction##8x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {                \
+        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {8, 16});                                          \
+    }                                                                                                                 \
+    KroStatus KRO_CALL kroiPCT##direction##8x8_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {                 \
+        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {8, 8});                                           \
     }
 
-KRO_PCT(Forward, Fwd, 16s, int16_t)
-KRO_PCT(Forward, Fwd, 32s, int32_t)
-KRO_PCT(Forward, Fwd, 32f, float)
-KRO_PCT(Inverse, Inv, 16s, int16_t)
-KRO_PCT(Inverse, Inv, 32s, int32_t)
-KRO_PCT(Inverse, Inv, 32f, float)
+KRO_PCT(Fwd, 16s, int16_t)
+KRO_PCT(Fwd, 32s, int32_t)
+KRO_PCT(Fwd, 32f, float)
+KRO_PCT(Inv, 16s, int16_t)
+KRO_PCT(Inv, 32s, int32_t)
+KRO_PCT(Inv, 32f, float)
 
 }  // namespace kro::KRO_VARIANT

@@ -1,6 +1,6 @@
-// What the steps of the photo core transform compute with: a sample of one block, or a vector with the same sample of
-// several blocks. The types bring + and -; integer sums wrap, so they are unsigned. The functions below round as the
-// integer transform does, and 16-bit samples are halved and multiplied before anything is cut off.
+// What the steps of the photo core transform compute with: a sample of one block, or a vector with that sample of
+// several blocks. Integers are unsigned, since their sums wrap; halves and multiples are those of signed numbers, and
+// exact for 16-bit samples too, where a sum or a product on the way needs more bits.
 #pragma once
 
 #include "core/arithmetic.h"
@@ -58,10 +58,8 @@ using Lanes16 = uint16_t;
 using Lanes32 = uint32_t;
 using LanesFloat = Sum;
 
-template <class V>
-inline uint32_t signExtend(V x) {
-    return static_cast<std::make_signed_t<V> >(x);
-}
+inline uint32_t signExtend(uint16_t x) { return static_cast<int16_t>(x); }
+inline uint32_t signExtend(uint32_t x) { return x; }
 template <int n>
 inline int32_t shiftRight(uint32_t x) {
     return static_cast<int32_t>(x) >> n;

@@ -9,27 +9,30 @@ struct Code {
     uint8_t value, length;
 };
 
-struct CodeBook {
+struct CodeTable {
     Code code[17];
-    int8_t deltaLow[17], deltaHigh[17];  // what coding a symbol adds to `low` and `high` of VLCState::Table
+    int8_t deltaLow[17], deltaHigh[17];  // what a symbol adds to the discriminants of AdaptiveVLCTable
     uint16_t decode[256];                // by the next 8 bits: symbol * 16 + length
 };
 
-// Books of one alphabet follow each other: an adaptive table moves from one to the next.
-enum Book {
-    kIndexBooks = 0,       // 1: the level is above 1; plus 2 if the next coefficient follows at once, 4 after a run
-    kLevelBooks = 4,       // levels 2 to 17, the escape
-    kFirstIndexBooks = 6,  // 1: no run before the first coefficient; plus 2 * an index
-    kBookBeforeLast = 11,  // the index of a coefficient with one place left after it
-    kBookLast = 12,        // and with none
-    kRunBooks = 13,        // runs from 1, by the longest that fits: 1, 2, 3, 4, 5 or 6, 7 to 10, 11 and more
-    kBookCount = 20
+// The code tables by number. An adaptive table moves to and fro between those of its alphabet.
+enum {
+    kIndexCodes = 0,            // 1 for a level above 1, plus 2 if a coefficient follows at once, 4 if after a run
+    kLevelCodes = 4,            // levels from 2, then the escape
+    kFirstIndexCodes = 6,       // 1 for no run before the first coefficient, plus 2 * an index
+    kLastButOneIndexCode = 11,  // an index with one place left behind the coefficient
+    kLastIndexCode = 12,        // and with none
+    kRunCodes = 13,             // runs from 1, by the longest that fits: 1, 2, 3, 4, 5 or 6, 7 to 10, 11 or more
+    kCodeTableCount = 20
 };
-constexpr int kAlphabets[][2] = {{kIndexBooks, 4}, {kLevelBooks, 2}, {kFirstIndexBooks, 5}};
+constexpr struct {
+    int first, last;
+} kIndexAlphabet{kIndexCodes, kIndexCodes + 3}, kLevelAlphabet{kLevelCodes, kLevelCodes + 1},
+    kFirstIndexAlphabet{kFirstIndexCodes, kFirstIndexCodes + 4};
 
 constexpr int kLevelEscape = 16;
 
-constexpr const char *kWords[kBookCount][17] = {
+constexpr const char *kWords[kCodeTableCount][17] = {
     {"1", "00000", "001", "00001", "01", "0001"},
     {"01", "0000", "10", "0001", "11", "001"},
     {"0000", "0001", "01", "10", "11", "001"},
@@ -59,39 +62,38 @@ constexpr const char *kWords[kBookCount][17] = {
      "0001110", "0001111"},
 };
 
-struct CodeBooks {
-    CodeBook book[kBookCount];
+struct CodeTables {
+    CodeTable table[kCodeTableCount];
 };
 
-constexpr CodeBooks makeCodeBooks() {
-    CodeBooks r{};
-    for (int b = 0; b < kBookCount; b++)
-        for (int symbol = 0; symbol < 17 && kWords[b][symbol]; symbol++) {
+constexpr CodeTables makeCodeTables() {
+    CodeTables r{};
+    for (int t = 0; t < kCodeTableCount; t++)
+        for (int symbol = 0; symbol < 17 && kWords[t][symbol]; symbol++) {
             int value = 0, length = 0;
-            for (const char *w = kWords[b][symbol]; *w; w++, length++) value = 2 * value + (*w - '0');
-            r.book[b].code[symbol] = {static_cast<uint8_t>(value), static_cast<uint8_t>(length)};
-            const int unused = 8 - length;
-            for (int i = 0; i < 1 << unused; i++)
-                r.book[b].decode[(value << unused) + i] = static_cast<uint16_t>(symbol * 16 + length);
+            for (const char *w = kWords[t][symbol]; *w; w++, length++) value = 2 * value + (*w - '0');
+            r.table[t].code[symbol] = {static_cast<uint8_t>(value), static_cast<uint8_t>(length)};
+            const int rest = 8 - length;
+            for (int i = 0; i < 1 << rest; i++)
+                r.table[t].decode[(value << rest) + i] = static_cast<uint16_t>(symbol * 16 + length);
         }
-    // By how much the code after a book is shorter than its own: for `low` that before it and itself, for `high` itself
-    // and that after it. At either end both take the one pair there is.
-    for (const auto &[first, count] : kAlphabets)
-        for (int b = first; b < first + count; b++)
+    for (const auto &alphabet : {kIndexAlphabet, kLevelAlphabet, kFirstIndexAlphabet})
+        for (int t = alphabet.first; t <= alphabet.last; t++)
             for (int symbol = 0; symbol < 17; symbol++) {
-                const auto difference = [&](int i) {
-                    return static_cast<int8_t>(r.book[i].code[symbol].length - r.book[i + 1].code[symbol].length);
+                // How much shorter a symbol is in table i + 1 than in table i.
+                const auto gain = [&](int i) {
+                    return static_cast<int8_t>(r.table[i].code[symbol].length - r.table[i + 1].code[symbol].length);
                 };
-                r.book[b].deltaLow[symbol] = difference(b > first ? b - 1 : b);
-                r.book[b].deltaHigh[symbol] = difference(b < first + count - 1 ? b : b - 1);
+                r.table[t].deltaLow[symbol] = gain(t > alphabet.first ? t - 1 : t);
+                r.table[t].deltaHigh[symbol] = gain(t < alphabet.last ? t : t - 1);
             }
     return r;
 }
 
-inline constexpr CodeBooks kCodeBooks = makeCodeBooks();
+inline constexpr CodeTables kCodeTables = makeCodeTables();
 
-// The book for a run from here on, by the place in the block (1 to 15). In damaged streams places go up to 17.
-constexpr uint8_t kRunBookAt[18] = {19, 19, 19, 19, 19, 18, 18, 18, 18, 17, 17, 16, 15, 14, 13, 16, 13, 13};
+// Which of the run codes applies, by the place in the block (1 to 15) where a run starts; damaged data names others.
+constexpr uint8_t kRunCodeAt[18] = {6, 6, 6, 6, 6, 5, 5, 5, 5, 4, 4, 3, 2, 1, 0, 3, 0, 0};
 
 // Levels above have no code.
 constexpr uint32_t kMaxLevel = (1u << 30) + 1;

@@ -5,22 +5,22 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-// Symbols have up to 8 bits, indexes in a table up to 5.
-inline int takeSymbol(BitReader &in, int book) {
-    const int entry = kCodeBooks.book[book].decode[in.peek(8)];
+// Codes have up to 8 bits, those of runs 7 and those of indexes but the first 5.
+inline int VLCDecodeSymbol(VLCBitReader &in, int codeTable) {
+    const int entry = kCodeTables.table[codeTable].decode[in.peek(8)];
     in.skip(entry & 15);
     return entry >> 4;
 }
 
-inline int takeSymbol(BitReader &in, VLCState::Table &table) {
-    const int symbol = takeSymbol(in, table.book);
-    countSymbol(table, symbol);
+inline int VLCDecodeSymbol(VLCBitReader &in, AdaptiveVLCTable &table) {
+    const int symbol = VLCDecodeSymbol(in, table.codeTable);
+    AccumulateDiscriminants(table, symbol);
     return symbol;
 }
 
-inline int takeRun(BitReader &in, int place) { return 1 + takeSymbol(in, kRunBookAt[place]); }
+inline int VLCDecodeRun(VLCBitReader &in, int place) { return 1 + VLCDecodeSymbol(in, kRunCodes + kRunCodeAt[place]); }
 
-int32_t getEscapedLevel(BitReader &in) {
+int32_t decodeEscapedLevel(VLCBitReader &in) {
     int n = 4 + in.get(4);
     if (n == 19) n += in.get(2);
     if (n == 22) n += in.get(3);
@@ -32,42 +32,42 @@ int32_t getEscapedLevel(BitReader &in) {
     return (v << n | in.get(n)) + 2;
 }
 
-// Reads the coefficients of a block that starts at a place of its scan order and hands them over with theirs. Damaged
-// data may name places beyond 15: in a 4x4 block a run ends there, with false, and the count of places starts anew.
+inline int32_t VLCDecodeLevel(VLCBitReader &in, AdaptiveVLCTable &table) {
+    const int symbol = VLCDecodeSymbol(in, table);
+    in.refill();
+    return symbol == kLevelEscape ? decodeEscapedLevel(in) : symbol + 2;
+}
+
+// Calls emit(place, value) for the coefficients of a block that starts at a place of its scan order. Damaged data may
+// name places beyond 15: in a 4x4 block places start anew there, and a run ends the block, with false.
 template <bool is4x4, class Emit>
-inline bool readBlock(BitReader &in, VLCState::Table *tables, int set, int place, Emit emit) {
-    VLCState::Table *indexes = tables + 3 * set, *levels = tables + kLevelTables;
+inline bool VLCDecodeRunLevelBlock(VLCBitReader &in, AdaptiveVLCTable *tables, int set, int place, Emit emit) {
+    AdaptiveVLCTable *indexes = tables + 3 * set, *levels = tables + kLevelTables;
     int context, next;
-    const auto getCoefficient = [&](int index) {
+    const auto decodeCoefficient = [&](int index) {
         const bool negative = in.get(1);
         next = index >> 1;
         context &= next;
-        int32_t level = 1;
-        if (index & 1) {
-            level = 2 + takeSymbol(in, levels[context]);
-            in.refill();
-            if (level == 2 + kLevelEscape) level = getEscapedLevel(in);
-        }
-        return static_cast<int32_t>(negateIf(negative, level));
+        return static_cast<int32_t>(negateIf(negative, index & 1 ? VLCDecodeLevel(in, levels[context]) : 1));
     };
 
-    const int first = takeSymbol(in, indexes[0]);
-    context = first & 1;
-    const bool run = !context;
-    int32_t v = getCoefficient(first >> 1);
-    if (run) place += takeRun(in, place);
+    const int first = VLCDecodeSymbol(in, indexes[0]);
+    const bool run = !(first & 1);
+    context = !run;
+    int32_t v = decodeCoefficient(first >> 1);
+    if (run) place += VLCDecodeRun(in, place);
     in.refill();
     emit(place, v);
     while (next) {
         place++;
         if (is4x4) place &= 15;
         if (next == 2) {
-            place += takeRun(in, place);
+            place += VLCDecodeRun(in, place);
             if (is4x4 && place > 15) return false;
         }
-        v = getCoefficient(place < 14    ? takeSymbol(in, indexes[1 + context])
-                           : place == 14 ? takeSymbol(in, kBookBeforeLast)
-                                         : in.take(1));
+        v = decodeCoefficient(place < 14    ? VLCDecodeSymbol(in, indexes[1 + context])
+                              : place == 14 ? VLCDecodeSymbol(in, kLastButOneIndexCode)
+                                            : VLCDecodeSymbol(in, kLastIndexCode));
         emit(place, v);
     }
     return true;
@@ -83,15 +83,14 @@ KroStatus decode4x4(Source source, T scale, T *pDst, int32_t dstStep, int32_t se
         rows[y] = anyAddress(rowAt(pDst, dstStep, y));
         for (int x = !y; x < 4; x++) rows[y][x].v = 0;
     }
-    BitReader in(source);
-    VLCState::Place *scan = pState->scans[pState->scan];
+    VLCBitReader in(source);
+    ScanOrderEntry *scan = pState->scans[pState->currentScan];
     int count = 0;
-    const auto place = [&](int k, int32_t v) {
+    const bool whole = VLCDecodeRunLevelBlock<true>(in, pState->tables[kHighPass], set, 1, [&](int k, int32_t v) {
         rows[scan[k].row][scan[k].column].v = static_cast<T>(static_cast<uint32_t>(v) * scale);
-        countCoefficient(scan, k);
+        PromoteScanEntry(scan, k);
         count++;
-    };
-    const bool whole = readBlock<true>(in, pState->tables[kHighPass], set, 1, place);
+    });
     *pNumCoeffs = whole ? count : 16;
     in.close(source);
     return kroStatusOk;
@@ -105,18 +104,18 @@ KroStatus decodeDC(Source source, int32_t *pDst, int32_t set, int32_t *pNumCoeff
     auto *dst = anyAddress(pDst);
     if (start > 1)
         for (int i = 0; i < 16 - start; i++) dst[i].v = 0;
-    BitReader in(source);
-    VLCState::Place *scan = pState->scans[kLowPassScan];
+    VLCBitReader in(source);
+    ScanOrderEntry *scan = pState->scans[kLowPassScan];
     int count = 0;
     bool whole = true;
-    readBlock<false>(in, pState->tables[kLowPass], set, start, [&](int k, int32_t v) {
+    VLCDecodeRunLevelBlock<false>(in, pState->tables[kLowPass], set, start, [&](int k, int32_t v) {
         whole &= k < 16;
         if (!whole) return;
         if (start > 1) {
             dst[k - start].v = v;
         } else {
-            dst[scan[k].index].v = v;
-            countCoefficient(scan, k);
+            dst[scan[k].linearIndex].v = v;
+            PromoteScanEntry(scan, k);
         }
         count++;
     });

@@ -14,24 +14,24 @@ struct Codes {
         value = value << n | v;
         length += n;
     }
-    void addSymbol(int book, int symbol) {
-        const Code code = kCodeBooks.book[book].code[symbol];
+    void addSymbol(int codeTable, int symbol) {
+        const Code code = kCodeTables.table[codeTable].code[symbol];
         add(code.value, code.length);
     }
-    void addSymbol(VLCState::Table &table, int symbol) {
-        addSymbol(table.book, symbol);
-        countSymbol(table, symbol);
+    void addSymbol(AdaptiveVLCTable &table, int symbol) {
+        addSymbol(table.codeTable, symbol);
+        AccumulateDiscriminants(table, symbol);
     }
     void addRun(int run, int place) {
-        if (run) addSymbol(kRunBookAt[place], run - 1);
+        if (run) addSymbol(kRunCodes + kRunCodeAt[place], run - 1);
     }
-    void writeTo(BitWriter &out) {
+    void writeTo(VLCBitWriter &out) {
         out.put(value, length);
         *this = {};
     }
 };
 
-void writeEscapedLevel(BitWriter &out, uint32_t level) {
+void encodeEscapedLevel(VLCBitWriter &out, uint32_t level) {
     const uint32_t v = level - 2;
     const int n = 31 - __builtin_clz(v);
     if (n < 19)
@@ -44,8 +44,9 @@ void writeEscapedLevel(BitWriter &out, uint32_t level) {
 }
 
 // Writes the coefficients of a block that starts at a place of its scan order: 1, 2 or 10, as for the decoders.
-void writeBlock(BitWriter &out, VLCState::Table *tables, int set, int place, const RunLevelPair *pairs, int count) {
-    VLCState::Table *indexes = tables + 3 * set, *levels = tables + kLevelTables;
+void VLCEncodeRunLevels(VLCBitWriter &out, AdaptiveVLCTable *tables, int set, int place, const RunLevelPair *pairs,
+                        int count) {
+    AdaptiveVLCTable *indexes = tables + 3 * set, *levels = tables + kLevelTables;
     int context = 0;
     for (int i = 0; i < count; i++) {
         const int run = pairs[i].run, next = i + 1 == count ? 0 : pairs[i + 1].run ? 2 : 1;
@@ -61,7 +62,7 @@ void writeBlock(BitWriter &out, VLCState::Table *tables, int set, int place, con
             if (place < 14)
                 codes.addSymbol(indexes[1 + context], index);
             else
-                codes.addSymbol(place == 14 ? kBookBeforeLast : kBookLast, index);
+                codes.addSymbol(place == 14 ? kLastButOneIndexCode : kLastIndexCode, index);
         }
         codes.add(pairs[i].level < 0, 1);
         context &= next;
@@ -70,7 +71,7 @@ void writeBlock(BitWriter &out, VLCState::Table *tables, int set, int place, con
             codes.addSymbol(levels[context], escape ? kLevelEscape : level - 2);
             if (escape) {
                 codes.writeTo(out);
-                writeEscapedLevel(out, level);
+                encodeEscapedLevel(out, level);
             }
         }
         if (i == 0) {
@@ -83,9 +84,9 @@ void writeBlock(BitWriter &out, VLCState::Table *tables, int set, int place, con
 }
 
 // Makes pairs of what the coefficients are above their low `modelBits` bits, in scan order, and counts the coded ones.
-// The low bits go to pFlexBits, if there is one, without the last `trimFlexBits`; load(place) gives a coefficient.
+// The low bits go to pFlexBits, if there is one, without the last `trimFlexBits`; load(entry) gives a coefficient.
 template <class Load>
-inline int scanBlock(VLCState::Place *scan, uint32_t modelBits, uint32_t trimFlexBits, uint32_t *pFlexBits,
+inline int scanBlock(ScanOrderEntry *scan, uint32_t modelBits, uint32_t trimFlexBits, uint32_t *pFlexBits,
                      RunLevelPair *pairs, Load load) {
     int32_t levels[16];
     uint32_t coded = 0;
@@ -96,7 +97,7 @@ inline int scanBlock(VLCState::Place *scan, uint32_t modelBits, uint32_t trimFle
         if (pFlexBits) {
             const uint32_t bits = (magnitude(v) & ((1u << modelBits) - 1)) >> trimFlexBits;
             const bool sign = !level && bits;  // otherwise it goes with the level
-            anyAddress(pFlexBits)[scan[k].index].v = (bits << sign | (negative & sign)) << 1 | sign;
+            anyAddress(pFlexBits)[scan[k].linearIndex].v = (bits << sign | (negative & sign)) << 1 | sign;
         }
         levels[k] = negateIf(negative, level);
         coded |= (level != 0) << k;
@@ -106,7 +107,7 @@ inline int scanBlock(VLCState::Place *scan, uint32_t modelBits, uint32_t trimFle
         const int k = __builtin_ctz(coded);
         pairs[count++] = {k - last - 1, levels[k]};
         last = k;
-        countCoefficient(scan, k);
+        PromoteScanEntry(scan, k);
     }
     return count;
 }
@@ -117,17 +118,17 @@ KroStatus encode4x4(const T *pSrc, int32_t srcStep, int32_t set, uint32_t modelB
     if (anyNull(pSrc, pNumNonzero, pState) || destination.isNull()) return kroStatusNullPointer;
     if (*destination.count > 32 || modelBits > 15 || trimFlexBits > 15 || set < 0 || set > 1)
         return kroStatusOutOfRange;
-    const auto load = [=](const VLCState::Place &place) -> int32_t {
-        return anyAddress(rowAt(pSrc, srcStep, place.row))[place.column].v;
+    const auto load = [=](const ScanOrderEntry &entry) -> int32_t {
+        return anyAddress(rowAt(pSrc, srcStep, entry.row))[entry.column].v;
     };
-    VLCState::Place *scan = pState->scans[pState->scan];
+    ScanOrderEntry *scan = pState->scans[pState->currentScan];
     if (sizeof(T) == 4 && modelBits == 0)
         for (int k = 1; k < 16; k++)
             if (magnitude(load(scan[k])) > kMaxLevel) return kroStatusOutOfRange;
     RunLevelPair pairs[15];
     const int count = scanBlock(scan, modelBits, trimFlexBits, pFlexBits, pairs, load);
-    BitWriter out(destination);
-    writeBlock(out, pState->tables[kHighPass], set, 1, pairs, count);
+    VLCBitWriter out(destination);
+    VLCEncodeRunLevels(out, pState->tables[kHighPass], set, 1, pairs, count);
     out.close(destination);
     *pNumNonzero = count;
     return kroStatusOk;
@@ -145,8 +146,8 @@ KroStatus encodeDC(int start, const RunLevelPair *pPairs, int32_t numPairs, int3
             return kroStatusOutOfRange;
         places -= run + 1;
     }
-    BitWriter out(destination);
-    writeBlock(out, pState->tables[kLowPass], set, start, pPairs, numPairs);
+    VLCBitWriter out(destination);
+    VLCEncodeRunLevels(out, pState->tables[kLowPass], set, start, pPairs, numPairs);
     out.close(destination);
     return kroStatusOk;
 }
@@ -157,9 +158,9 @@ KroStatus KRO_CALL kroiVLCScan4x4DC_JPEGXR_32s(const int32_t *pSrc, uint32_t mod
                                                RunLevelPair *pRunLevel, int32_t *pNumPairs, VLCState *pState) {
     if (anyNull(pSrc, pFlexBits, pRunLevel, pNumPairs, pState)) return kroStatusNullPointer;
     if (modelBits > 15) return kroStatusOutOfRange;
-    pState->scan = kLowPassScan;
+    pState->currentScan = kLowPassScan;
     *pNumPairs = scanBlock(pState->scans[kLowPassScan], modelBits, 0, modelBits ? pFlexBits : nullptr, pRunLevel,
-                           [=](const VLCState::Place &place) { return anyAddress(pSrc)[place.index].v; });
+                           [=](const ScanOrderEntry &entry) { return anyAddress(pSrc)[entry.linearIndex].v; });
     return kroStatusOk;
 }
 

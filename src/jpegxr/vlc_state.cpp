@@ -8,25 +8,18 @@ constexpr uint8_t kScanOrders[3][16] = {{0, 10, 2, 12, 5, 9, 4, 8, 1, 13, 6, 15,
                                         {0, 5, 10, 12, 1, 2, 8, 4, 6, 9, 3, 14, 13, 7, 11, 15},
                                         {0, 1, 4, 5, 2, 8, 6, 9, 3, 12, 10, 7, 13, 11, 14, 15}};
 
-// The books that each table of a group chooses from, and its first choice.
-struct Choice {
-    int first, last, start;
-};
-constexpr Choice kFirstIndexChoice{kFirstIndexBooks, kFirstIndexBooks + 4, kFirstIndexBooks + 1};
-constexpr Choice kIndexChoice{kIndexBooks, kIndexBooks + 3, kIndexBooks + 1};
-constexpr Choice kLevelChoice{kLevelBooks, kLevelBooks + 1, kLevelBooks};
-constexpr Choice kChoices[8] = {kFirstIndexChoice, kIndexChoice, kIndexChoice, kFirstIndexChoice,
-                                kIndexChoice,      kIndexChoice, kLevelChoice, kLevelChoice};
+constexpr decltype(kIndexAlphabet) kAlphabets[8] = {kFirstIndexAlphabet, kIndexAlphabet, kIndexAlphabet,
+                                                    kFirstIndexAlphabet, kIndexAlphabet, kIndexAlphabet,
+                                                    kLevelAlphabet,      kLevelAlphabet};
 
-void adapt(VLCState::Table &table, const Choice &choice) {
-    const int book = table.low < -8 && table.book > choice.first  ? table.book - 1
-                     : table.high > 8 && table.book < choice.last ? table.book + 1
-                                                                  : table.book;
+void AdaptVLCTable(AdaptiveVLCTable &table, int first, int last) {
     const auto clamp = [](int32_t v) { return v < -64 ? -64 : v > 64 ? 64 : v; };
-    if (book == table.book)
-        table = {book, clamp(table.low), clamp(table.high)};
+    if (table.discriminantLow < -8 && table.codeTable > first)
+        table = {table.codeTable - 1, 0, 0};
+    else if (table.discriminantHigh > 8 && table.codeTable < last)
+        table = {table.codeTable + 1, 0, 0};
     else
-        table = {book, 0, 0};
+        table = {table.codeTable, clamp(table.discriminantLow), clamp(table.discriminantHigh)};
 }
 
 }  // namespace
@@ -40,29 +33,29 @@ KroStatus KRO_CALL kroiVLCGetStateSize_JPEGXR(int32_t *pSize) {
 KroStatus KRO_CALL kroiVLCInit_JPEGXR(VLCState *pState) {
     if (!pState) return kroStatusNullPointer;
     for (auto &group : pState->tables)
-        for (int t = 0; t < 8; t++) group[t] = {kChoices[t].start, 0, 0};
+        for (int t = 0; t < 8; t++) group[t] = {kAlphabets[t].first + (t < kLevelTables), 0, 0};
     for (int scan = 0; scan < 3; scan++)
         for (int k = 0; k < 16; k++) {
-            VLCState::Place &place = pState->scans[scan][k];  // the total stays
-            place.index = kScanOrders[scan][k];
-            place.column = kColumns[place.index];
-            place.row = kRows[place.index];
+            ScanOrderEntry &entry = pState->scans[scan][k];  // the total stays
+            entry.linearIndex = kScanOrders[scan][k];
+            entry.column = kColumns[entry.linearIndex];
+            entry.row = kRows[entry.linearIndex];
         }
-    pState->scan = kLowPassScan;
+    pState->currentScan = kLowPassScan;
     return kroStatusOk;
 }
 
 KroStatus KRO_CALL kroiVLCAdapt_JPEGXR(VLCState *pState, int32_t selector) {
     if (!pState) return kroStatusNullPointer;
     if (selector != kLowPass && selector != kHighPass) return kroStatusOutOfRange;
-    for (int t = 0; t < 8; t++) adapt(pState->tables[selector][t], kChoices[t]);
+    for (int t = 0; t < 8; t++) AdaptVLCTable(pState->tables[selector][t], kAlphabets[t].first, kAlphabets[t].last);
     return kroStatusOk;
 }
 
 KroStatus KRO_CALL kroiVLCScanSet_JPEGXR(VLCState *pState, int32_t selector) {
     if (!pState) return kroStatusNullPointer;
     if (selector < 0 || selector > 2) return kroStatusOutOfRange;
-    pState->scan = selector;
+    pState->currentScan = selector;
     return kroStatusOk;
 }
 
