@@ -271,6 +271,41 @@ TEST(JpegXrCoefficients, DecodersRefineAwayFromZero) {
     EXPECT_EQ(in.count, 32u - 31 + 16);
 }
 
+// Coefficients that don't fit keep their low bits, and a sign, though decoders expect none after zeros.
+TEST(JpegXrCoefficients, FlexbitsThatDontFit) {
+    const struct {
+        int32_t value;
+        uint32_t modelBits;
+        std::string bits;
+    } cases[] = {{-8, 3, "0001"}, {-9, 3, "0011"}, {5, 0, "0"}, {INT32_MIN, 15, std::string(16, '1')}};
+    for (const auto &[value, modelBits, bits] : cases) {
+        Output out(32);
+        const uint32_t unused[16] = {};
+        const int32_t block[16] = {0, 0, value};
+        kroiFLCEncode4x4_JPEGXR_32s1u_C1R(block, 16, unused, &out.next, &out.buffer, &out.count, modelBits, 0, 0);
+        EXPECT_EQ(out.bits(), bits + std::string(14 * modelBits, '0'));
+    }
+}
+
+TEST(JpegXrCoefficients, Adaptation) {
+    using namespace kro::common;
+    const struct {
+        AdaptiveVLCTable before, after;
+    } cases[] = {{{1, -8, 8}, {1, -8, 8}},   {{1, -9, 99}, {0, 0, 0}},   {{1, 0, 9}, {2, 0, 0}},
+                 {{0, -99, 8}, {0, -64, 8}}, {{3, -8, 99}, {3, -8, 64}}, {{2, -64, 9}, {1, 0, 0}}};
+    for (const auto &[before, after] : cases)
+        for (int group : {kLowPass, kHighPass}) {
+            State state;
+            AdaptiveVLCTable &table = static_cast<VLCState *>(state)->tables[group][1];
+            table = before;
+            kroiVLCAdapt_JPEGXR(state, !group);
+            EXPECT_EQ(std::memcmp(&table, &before, sizeof table), 0);
+            kroiVLCAdapt_JPEGXR(state, group);
+            EXPECT_EQ(std::memcmp(&table, &after, sizeof table), 0)
+                << before.codeTable << ' ' << before.discriminantLow;
+        }
+}
+
 // Without a reset the first coefficient outgrows the DC coefficient's count, which must not cost that its place.
 TEST(JpegXrCoefficients, StayInStepWithoutResets) {
     State encoder, decoder;
@@ -371,6 +406,26 @@ TEST(JpegXrCoefficients, UnfitPairs) {
     const RunLevelPair unused{};
     for (int format : {420, 422, 444}) EXPECT_EQ(encodeDC(format, &unused, 0, out, state), kroStatusOk);
     EXPECT_EQ(out.bits(), "");
+}
+
+// Runs past the end of the block.
+TEST(JpegXrCoefficients, OverlongRuns) {
+    State state;
+    int32_t dst[16] = {}, count = -1;
+    const auto lowPass = fromBits("0010 0 00011");
+    Input in(lowPass);
+    ASSERT_EQ(decodeDC(420, in, dst, &count, state), kroStatusOk);
+    EXPECT_EQ(count, -1);
+    EXPECT_EQ(in.count, 16u - 10 + 16);
+    for (int32_t v : dst) EXPECT_EQ(v, 0);
+
+    const auto highPass = fromBits("00001 0 01 00001 000101");
+    in = Input(highPass);
+    ASSERT_EQ(kroiVLCDecode4x4_JPEGXR_1u32s_C1R(&in.next, &in.buffer, &in.count, 5, dst, 16, 0, &count, state),
+              kroStatusOk);
+    EXPECT_EQ(count, 16);
+    EXPECT_EQ(in.count, 32u - 19 + 16);
+    EXPECT_EQ(std::count(dst, dst + 16, 0), 15);
 }
 
 // A decoder reads at most 110 bytes, one for flexbits 32, whatever they hold.
