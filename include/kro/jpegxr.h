@@ -51,11 +51,14 @@ KRO_API KroStatus KRO_CALL kroiPCTInv8x8_JPEGXR_32f_C1IR(float *pSrcDst, int32_t
 
    kroiVLCAdapt_JPEGXR chooses new codes from what was coded since its last call: selector 0 for low-pass, 1 for
    high-pass coefficients. JPEG XR does so after every macroblock whose column in its tile is a multiple of 16, and
-   after the tile's last column. kroiVLCScanReset_JPEGXR makes a scan order forget how often coefficients were coded,
-   but keeps the order itself. JPEG XR resets all three before each macroblock whose column in its tile is a multiple
-   of 16. kroiVLCScanSet_JPEGXR selects the order for 4x4 blocks: 0 where high-pass coefficients are predicted from
-   above, else
-   1. Select it again for every macroblock: kroiVLCScan4x4DC_JPEGXR_32s selects 2, the order of low-pass blocks.
+   after the tile's last column.
+
+   kroiVLCScanReset_JPEGXR makes a scan order forget how often coefficients were coded, but keeps the order itself.
+   JPEG XR resets all three before every macroblock whose column in its tile is a multiple of 16.
+
+   kroiVLCScanSet_JPEGXR selects the order for 4x4 blocks: 0 for macroblocks whose high-pass coefficients are predicted
+   from above, and 1 for others. Do so for every macroblock, since kroiVLCScan4x4DC_JPEGXR_32s selects order 2, that of
+   low-pass blocks.
 
    kroStatusOutOfRange for another selector. */
 typedef struct VLCState VLCState;
@@ -70,11 +73,11 @@ KRO_API KroStatus KRO_CALL kroiVLCScanReset_JPEGXR(VLCState *pState, int32_t sel
 
    ppBitStream, pBitBuf, pNumBits: the position in the stream and the bits between it and the next code: *pNumBits of
    them, at the top of *pBitBuf, with zeros below. Start with an empty buffer and pass on all three from call to call.
-   The stream consists of 16-bit units, high byte first, at any address. Its length is not known to the functions:
-   - Decoders read ahead. One call reads at most 110 bytes from *ppBitStream on, a call for flexbits 32, also from
-   damaged data: have that many readable bytes behind the end of the data.
-   - Encoders write at most 96 bytes, for flexbits 32. The last bits, 1 to 16, stay in the buffer: write them yourself
-     when the stream ends.
+   The stream consists of 16-bit units, high byte first, at any address.
+
+   The functions don't know its length. Decoders read ahead: a call reads at most 110 bytes from *ppBitStream on, one
+   for flexbits 32, whatever the data is. Have that many readable bytes behind the end of the data. Encoders write at
+   most 96 bytes a call, for flexbits 32; 1 to 16 bits stay in the buffer, which you write when the stream ends.
 
    set: the codes to use, 0 for luminance and 1 for chrominance.
    modelBits: how many low bits of each coefficient are left to the flexbits, 0 to 15.
@@ -141,8 +144,8 @@ typedef struct {
 /* Makes pairs of the 16 low-pass coefficients of one component, all but the first, for kroiVLCEncodeDC444_JPEGXR_32s1u.
    pRunLevel: room for 15 pairs; *pNumPairs receives their number.
    pFlexBits: 16 words for the low `modelBits` bits, written unless there are none. kroiFLCEncode4x4_JPEGXR takes words
-   in the order of high-pass blocks: to write the low-pass flexbits with it, move word k (1 to 15) to {5, 1, 6, 10, 12,
-   8, 14, 2, 4, 3, 7, 9, 13, 11, 15}[k - 1]. */
+   in the order of high-pass blocks: to write low-pass flexbits with it, move words 1 to 15 to the places
+   5, 1, 6, 10, 12, 8, 14, 2, 4, 3, 7, 9, 13, 11 and 15. */
 KRO_API KroStatus KRO_CALL kroiVLCScan4x4DC_JPEGXR_32s(const int32_t *pSrc, uint32_t modelBits, uint32_t *pFlexBits,
                                                        RunLevelPair *pRunLevel, int32_t *pNumPairs, VLCState *pState);
 

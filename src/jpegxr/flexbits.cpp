@@ -44,10 +44,9 @@ KroStatus encodeFlexbits(const T *pSrc, int32_t srcStep, const uint32_t *pFlexBi
             sign = word & 1;
         } else {
             const int32_t v = coefficient(pSrc, srcStep, index)->v;
-            // -2^31 counts as -(2^31 - 1).
-            const uint32_t magnitude = (v < 0 ? 0 - static_cast<uint32_t>(v) - (v == INT32_MIN) : v) >> trimFlexBits;
-            sign = magnitude != 0;
-            bits = magnitude & ((1u << modelBits) - 1);
+            const uint32_t m = (magnitude(v) - (v == INT32_MIN)) >> trimFlexBits;  // -2^31 counts as -(2^31 - 1)
+            sign = m != 0;
+            bits = m & ((1u << modelBits) - 1);
             if (sign) bits = bits << 1 | (v < 0);
         }
         out.put(bits, modelBits + sign);
