@@ -86,9 +86,9 @@ KRO_API KroStatus KRO_CALL kroiVLCScanReset_JPEGXR(VLCState *pState, int32_t sel
    kroStatusOutOfRange for more than 32 bits in the buffer and for values outside the ranges given here; nothing has
    been written then. Damaged data is no error: it decodes to wrong coefficients. */
 
-/* Decodes the coefficients of a 4x4 high-pass block, all but the top-left one, which stays as it is. Each is multiplied
-   by `scale`; products wrap. Coefficients without a code become 0. dstStep: the bytes from one row to the next.
-   *pNumCoeffs receives how many were coded; 16 and 17 come from damaged data only. */
+/* Decodes the coefficients of a 4x4 high-pass block, all but the top-left one, which only damaged data changes. Each is
+   multiplied by `scale`; products wrap. Coefficients without a code become 0. dstStep: the bytes from one row to the
+   next. *pNumCoeffs receives how many were coded; 16 and 17 come from damaged data only. */
 KRO_API KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u16s_C1R(const uint16_t **ppBitStream, uint32_t *pBitBuf,
                                                              uint32_t *pNumBits, int16_t scale, int16_t *pDst,
                                                              int32_t dstStep, int32_t set, int32_t *pNumCoeffs,
