@@ -31,6 +31,17 @@ static void jpegTransforms(void) {
     check(block[0] == 192 && !memcmp(samples, decoded, 64), "an 8x8 block");
 }
 
+static void jpeg2000Wavelets(void) {
+    const ImageRect tile = {1, 0, 6, 1};
+    int16_t row[6] = {1, 2, 3, 4, 5, 6};
+    const int16_t bands[6] = {2, 4, 6, -1, 0, 0};
+    uint8_t buffer[20];
+    int32_t size = 0;
+    check(kroiWTGetBufSize_B53_JPEG2K_16s_C1IR(&tile, &size) == kroStatusOk && size == sizeof buffer, "GetBufSize");
+    check(kroiWTFwd_B53_JPEG2K_16s_C1IR(row, 12, &tile, buffer) == kroStatusOk && !memcmp(row, bands, 12), "WTFwd");
+    check(kroiWTInv_B53_JPEG2K_16s_C1IR(row, 12, &tile, buffer) == kroStatusOk && row[0] == 1 && row[5] == 6, "WTInv");
+}
+
 static void filters(void) {
     uint8_t image[5 * 8] = {0}, smooth[8] = {0};
     const ImageSize pixel = {1, 1};
@@ -66,6 +77,7 @@ int main(int argc, char **argv) {
     check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
 
     jpegTransforms();
+    jpeg2000Wavelets();
     jpegXr();
     filters();
     return failures != 0;

@@ -4,4 +4,230 @@
 
 #include "kro/types.h"
 
+/* Wavelets
+
+   One level of the reversible 5/3 (B53) or the irreversible 9/7 (D97) wavelet. The forward functions split samples into
+   a low and a high band, the inverse ones join them. Low samples belong to the even positions of the picture's grid,
+   high samples to the odd ones. Steps are bytes from row to row, at least 1; samples may lie at any address.
+
+   What a sample type can take:
+   - 5/3: every value comes back. Coefficients that other programs shall read must fit the type, which those of pictures
+     of up to 14 bits do in 16 bits.
+   - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
+   - 9/7, 32 bits: up to 27 bits. The functions for whole tiles drop the fraction of every coefficient, level by level:
+     scale samples by 16 or more before the first and back after the last.
+   - The last bits of 9/7 coefficients depend on the processor. */
+
+/* Whether a line starts at an even position, with a low sample, or at an odd one. Any other value counts as 1. */
+typedef int32_t WaveletPhase;
+enum { kroWTLowFirst = 0, kroWTHighFirst = 1 };
+
+/* Splits a region along its rows (Row) or down its columns (Col). bandSize is the size of each band: the region is
+   twice as wide or twice as high. Destinations must not overlap each other or the source.
+
+   The functions also read samples next to the region, which must be there and hold what the wavelet shall continue
+   with, usually the samples inside, mirrored at the first and the last one. For a line of n samples that starts at
+   x[0]:
+
+             kroWTLowFirst         kroWTHighFirst
+     5/3     x[-2] to x[n]         x[-1] to x[n + 1]
+     9/7     x[-4] to x[n + 2]     x[-3] to x[n + 3]
+
+   For a line of odd length, take one mirrored sample more and drop the last coefficient. A line of one sample needs no
+   call: it stays as it is at an even position and is doubled at an odd one. The 9/7 on integers has no Col form: use
+   ColLift. */
+KRO_API KroStatus KRO_CALL kroiWTFwdRow_B53_JPEG2K_16s_C1R(const int16_t *pSrc, int32_t srcStep, int16_t *pDstLow,
+                                                           int32_t dstLowStep, int16_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdRow_B53_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep, int32_t *pDstLow,
+                                                           int32_t dstLowStep, int32_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdRow_D97_JPEG2K_16s_C1R(const int16_t *pSrc, int32_t srcStep, int16_t *pDstLow,
+                                                           int32_t dstLowStep, int16_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdRow_D97_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep, int32_t *pDstLow,
+                                                           int32_t dstLowStep, int32_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdRow_D97_JPEG2K_32f_C1R(const float *pSrc, int32_t srcStep, float *pDstLow,
+                                                           int32_t dstLowStep, float *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdCol_B53_JPEG2K_16s_C1R(const int16_t *pSrc, int32_t srcStep, int16_t *pDstLow,
+                                                           int32_t dstLowStep, int16_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdCol_B53_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep, int32_t *pDstLow,
+                                                           int32_t dstLowStep, int32_t *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTFwdCol_D97_JPEG2K_32f_C1R(const float *pSrc, int32_t srcStep, float *pDstLow,
+                                                           int32_t dstLowStep, float *pDstHigh, int32_t dstHighStep,
+                                                           ImageSize bandSize, WaveletPhase phase);
+
+/* Joins two bands of bandSize to a region twice as wide (Row) or twice as high (Col). The samples read next to bands of
+   n samples a line, low[0] to low[n - 1] and high[0] to high[n - 1], are
+
+             kroWTLowFirst                                  kroWTHighFirst
+     5/3     low[n], high[-1], high[n]                      low[-1], high[-1], high[n]
+     9/7     low[-1], low[n], low[n + 1],                   low[-2], low[-1], low[n],
+             high[-2], high[-1], high[n], high[n + 1]       high[-2], high[-1], high[n], high[n + 1]
+
+   These continue the joined line, in which the bands take turns, usually by its mirrored samples. The destination must
+   not overlap the bands, but the 5/3 Col form also works in place: bands whose rows take turns in the destination. */
+KRO_API KroStatus KRO_CALL kroiWTInvRow_B53_JPEG2K_16s_C1R(const int16_t *pSrcLow, int32_t srcLowStep,
+                                                           const int16_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int16_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvRow_B53_JPEG2K_32s_C1R(const int32_t *pSrcLow, int32_t srcLowStep,
+                                                           const int32_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int32_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvRow_D97_JPEG2K_16s_C1R(const int16_t *pSrcLow, int32_t srcLowStep,
+                                                           const int16_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int16_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvRow_D97_JPEG2K_32s_C1R(const int32_t *pSrcLow, int32_t srcLowStep,
+                                                           const int32_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int32_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvRow_D97_JPEG2K_32f_C1R(const float *pSrcLow, int32_t srcLowStep,
+                                                           const float *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, float *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvCol_B53_JPEG2K_16s_C1R(const int16_t *pSrcLow, int32_t srcLowStep,
+                                                           const int16_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int16_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvCol_B53_JPEG2K_32s_C1R(const int32_t *pSrcLow, int32_t srcLowStep,
+                                                           const int32_t *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, int32_t *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+KRO_API KroStatus KRO_CALL kroiWTInvCol_D97_JPEG2K_32f_C1R(const float *pSrcLow, int32_t srcLowStep,
+                                                           const float *pSrcHigh, int32_t srcHighStep,
+                                                           ImageSize bandSize, float *pDst, int32_t dstStep,
+                                                           WaveletPhase phase);
+
+/* Down the columns one pair of rows at a time, for callers that don't keep a whole region. All rows have `width`
+   samples and lie apart. Beyond the first and the last row, give the mirrored ones; begin a call early and drop what it
+   writes.
+
+   Forward 5/3: takes the source rows 2n, 2n + 1 and 2n + 2 and the high row 2n - 1 of the call before; writes the low
+   row 2n and the high row 2n + 1.
+
+   Inverse 5/3: takes the low row 2n, the high rows 2n - 1 and 2n + 1 and the even row 2n - 2 of the call before; writes
+   the rows 2n - 1 (pDstOdd) and 2n (pDstEven). */
+KRO_API KroStatus KRO_CALL kroiWTFwdColLift_B53_JPEG2K_16s_C1(const int16_t *pSrcRow0, const int16_t *pSrcRow1,
+                                                              const int16_t *pSrcRow2, int16_t *pLowRow,
+                                                              const int16_t *pPrevHighRow, int16_t *pHighRow,
+                                                              int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTFwdColLift_B53_JPEG2K_32s_C1(const int32_t *pSrcRow0, const int32_t *pSrcRow1,
+                                                              const int32_t *pSrcRow2, int32_t *pLowRow,
+                                                              const int32_t *pPrevHighRow, int32_t *pHighRow,
+                                                              int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTInvColLift_B53_JPEG2K_16s_C1(const int16_t *pSrcLow, const int16_t *pSrcHigh0,
+                                                              const int16_t *pSrcHigh1, const int16_t *pEvenPrev,
+                                                              int16_t *pDstOdd, int16_t *pDstEven, int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTInvColLift_B53_JPEG2K_32s_C1(const int32_t *pSrcLow, const int32_t *pSrcHigh0,
+                                                              const int32_t *pSrcHigh1, const int32_t *pEvenPrev,
+                                                              int32_t *pDstOdd, int32_t *pDstEven, int32_t width);
+
+/* The 9/7 needs rows for what is under way.
+
+   Forward: takes the source rows 2n, 2n + 1 and 2n + 2. Finishes the low row 2n - 2 in pLowRow and the high row 2n - 3
+   in pHighRow, moves pMidHighRow on and starts pNextLowRow and pNextHighRow. For the next call pNextLowRow becomes
+   pLowRow, pMidHighRow becomes pHighRow, and pNextHighRow becomes pMidHighRow.
+
+   Inverse: takes the low row 2n and the high rows 2n - 1 and 2n + 1. Finishes the rows 2n - 3 in pOddPending, for which
+   it reads row 2n - 4 in pEvenPrev, and 2n - 2 in pEvenPending; starts pOddNext and pEvenNext. For the next call
+   pEvenPending becomes pEvenPrev, pOddNext becomes pOddPending, and pEvenNext becomes pEvenPending.
+
+   Begin two calls early, with mirrored source rows and any numbers in the rows under way, and drop what these calls
+   finish. At the bottom go on with mirrored rows until the last row is finished. To work in place, pNextLowRow may be
+   pSrcRow0 and pNextHighRow pSrcRow1, or pOddNext pSrcHigh0 and pEvenNext pSrcLow. */
+KRO_API KroStatus KRO_CALL kroiWTFwdColLift_D97_JPEG2K_16s_C1(const int16_t *pSrcRow0, const int16_t *pSrcRow1,
+                                                              const int16_t *pSrcRow2, int16_t *pLowRow,
+                                                              int16_t *pNextLowRow, int16_t *pHighRow,
+                                                              int16_t *pMidHighRow, int16_t *pNextHighRow,
+                                                              int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTFwdColLift_D97_JPEG2K_32s_C1(const int32_t *pSrcRow0, const int32_t *pSrcRow1,
+                                                              const int32_t *pSrcRow2, int32_t *pLowRow,
+                                                              int32_t *pNextLowRow, int32_t *pHighRow,
+                                                              int32_t *pMidHighRow, int32_t *pNextHighRow,
+                                                              int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTFwdColLift_D97_JPEG2K_32f_C1(const float *pSrcRow0, const float *pSrcRow1,
+                                                              const float *pSrcRow2, float *pLowRow, float *pNextLowRow,
+                                                              float *pHighRow, float *pMidHighRow, float *pNextHighRow,
+                                                              int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTInvColLift_D97_JPEG2K_16s_C1(const int16_t *pSrcLow, const int16_t *pSrcHigh0,
+                                                              const int16_t *pSrcHigh1, const int16_t *pEvenPrev,
+                                                              int16_t *pOddPending, int16_t *pEvenPending,
+                                                              int16_t *pOddNext, int16_t *pEvenNext, int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTInvColLift_D97_JPEG2K_32s_C1(const int32_t *pSrcLow, const int32_t *pSrcHigh0,
+                                                              const int32_t *pSrcHigh1, const int32_t *pEvenPrev,
+                                                              int32_t *pOddPending, int32_t *pEvenPending,
+                                                              int32_t *pOddNext, int32_t *pEvenNext, int32_t width);
+KRO_API KroStatus KRO_CALL kroiWTInvColLift_D97_JPEG2K_32f_C1(const float *pSrcLow, const float *pSrcHigh0,
+                                                              const float *pSrcHigh1, const float *pEvenPrev,
+                                                              float *pOddPending, float *pEvenPending, float *pOddNext,
+                                                              float *pEvenNext, int32_t width);
+
+/* Whole tiles. pTileRect is the tile's place and size on the grid of the level at hand; only whether x and y are odd
+   matters of the place. The functions mirror the borders themselves, and handle tiles of any size from one sample up.
+
+   They need a work buffer of as many bytes as these functions report, the C1IR ones for transforms in place, the C1R
+   ones for those with bands apart. That may be 0 for the smallest tiles, but the buffer's pointer must not be null. A
+   size beyond 2^31 - 1 gives -6. */
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_B53_JPEG2K_16s_C1IR(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_B53_JPEG2K_32s_C1IR(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_D97_JPEG2K_16s_C1IR(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_D97_JPEG2K_32s_C1IR(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_B53_JPEG2K_16s_C1R(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_B53_JPEG2K_32s_C1R(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_D97_JPEG2K_16s_C1R(const ImageRect *pTileRect, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiWTGetBufSize_D97_JPEG2K_32s_C1R(const ImageRect *pTileRect, int32_t *pSize);
+
+/* In place. The bands are quadrants of the tile: the low rows above the high ones and, in each row, the low samples
+   before the high ones, whatever the place. Of n samples from an even position on, (n + 1) / 2 are low; from an odd
+   one, n / 2. An empty tile is left alone. */
+KRO_API KroStatus KRO_CALL kroiWTFwd_B53_JPEG2K_16s_C1IR(int16_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_B53_JPEG2K_32s_C1IR(int32_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_D97_JPEG2K_16s_C1IR(int16_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_D97_JPEG2K_32s_C1IR(int32_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_B53_JPEG2K_16s_C1IR(int16_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_B53_JPEG2K_32s_C1IR(int32_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_16s_C1IR(int16_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_32s_C1IR(int32_t *pSrcDst, int32_t srcDstStep,
+                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
+
+/* Between a tile and its four bands, each with a plane and a step of its own: low in both directions, vertically high,
+   horizontally high, high in both. The planes of empty bands aren't touched, but their pointers must not be null. */
+KRO_API KroStatus KRO_CALL kroiWTFwd_B53_JPEG2K_16s_C1R(const int16_t *pSrc, int32_t srcStep,
+                                                        const ImageRect *pTileRect, int16_t *const pDstBands[4],
+                                                        const int32_t dstBandSteps[4], uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_B53_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep,
+                                                        const ImageRect *pTileRect, int32_t *const pDstBands[4],
+                                                        const int32_t dstBandSteps[4], uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_D97_JPEG2K_16s_C1R(const int16_t *pSrc, int32_t srcStep,
+                                                        const ImageRect *pTileRect, int16_t *const pDstBands[4],
+                                                        const int32_t dstBandSteps[4], uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTFwd_D97_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep,
+                                                        const ImageRect *pTileRect, int32_t *const pDstBands[4],
+                                                        const int32_t dstBandSteps[4], uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_B53_JPEG2K_16s_C1R(const int16_t *const pSrcBands[4],
+                                                        const int32_t srcBandSteps[4], int16_t *pDst, int32_t dstStep,
+                                                        const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_B53_JPEG2K_32s_C1R(const int32_t *const pSrcBands[4],
+                                                        const int32_t srcBandSteps[4], int32_t *pDst, int32_t dstStep,
+                                                        const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_16s_C1R(const int16_t *const pSrcBands[4],
+                                                        const int32_t srcBandSteps[4], int16_t *pDst, int32_t dstStep,
+                                                        const ImageRect *pTileRect, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_32s_C1R(const int32_t *const pSrcBands[4],
+                                                        const int32_t srcBandSteps[4], int32_t *pDst, int32_t dstStep,
+                                                        const ImageRect *pTileRect, uint8_t *pBuffer);
+
 #endif

@@ -1,0 +1,36 @@
+#include <algorithm>
+
+#include "jpeg2000/wavelet_tile.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+// A line of the tile with `margin` samples more; the smallest tiles need none. The forms with bands also copy the tile.
+KroStatus bufferSize(const ImageRect *pTileRect, int32_t *pSize, int sampleSize, int margin, int smallest, bool bands) {
+    if (anyNull(pTileRect, pSize)) return kroStatusNullPointer;
+    const int64_t width = pTileRect->width, height = pTileRect->height, longest = std::max(width, height);
+    int64_t size = longest < smallest ? 0 : (longest + margin) * sampleSize;
+    if (width < 0 || height < 0 || size > INT32_MAX) return kroStatusBadSize;
+    if (bands) size += tileCopyStep(width, sampleSize) * height;
+    if (size > INT32_MAX) return kroStatusBadSize;
+    *pSize = static_cast<int32_t>(size);
+    return kroStatusOk;
+}
+
+}  // namespace
+
+#define KRO_BUFFER_SIZES(name, ...)                                                                 \
+    KroStatus KRO_CALL kroiWTGetBufSize_##name##_C1IR(const ImageRect *pTileRect, int32_t *pSize) { \
+        return bufferSize(pTileRect, pSize, __VA_ARGS__, false);                                    \
+    }                                                                                               \
+    KroStatus KRO_CALL kroiWTGetBufSize_##name##_C1R(const ImageRect *pTileRect, int32_t *pSize) {  \
+        return bufferSize(pTileRect, pSize, __VA_ARGS__, true);                                     \
+    }
+
+KRO_BUFFER_SIZES(B53_JPEG2K_16s, 2, 4, 3)
+KRO_BUFFER_SIZES(B53_JPEG2K_32s, 4, 4, 3)
+KRO_BUFFER_SIZES(D97_JPEG2K_16s, 2, 8, 2)
+KRO_BUFFER_SIZES(D97_JPEG2K_32s, 4, 8, 2)
+
+}  // namespace kro::KRO_VARIANT

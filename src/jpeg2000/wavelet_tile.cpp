@@ -1,0 +1,234 @@
+// One level of a wavelet over a whole tile, which mirrors its own borders.
+#include "jpeg2000/wavelet_tile.h"
+
+#include "jpeg2000/lifting_rules.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+// One direction of a tile: `size` samples, the first of them a high one if `odd`.
+struct Extent {
+    ptrdiff_t size;
+    bool odd;
+
+    ptrdiff_t lows() const { return (size + !odd) / 2; }
+
+    // Where sample p goes when all low samples move before the high ones, and which sample comes to place i.
+    ptrdiff_t placeOf(ptrdiff_t p) const { return (p >> 1) + ((p + odd) & 1 ? lows() : 0); }
+    ptrdiff_t sampleAt(ptrdiff_t i) const { return i < lows() ? 2 * i + odd : 2 * (i - lows()) + !odd; }
+
+    // The sample inside that the one at p mirrors.
+    ptrdiff_t mirror(ptrdiff_t p) const {
+        const ptrdiff_t period = 2 * (size - 1);
+        p %= period;
+        if (p < 0) p += period;
+        return p < size ? p : period - p;
+    }
+};
+
+// The bands, by whether they are vertically and horizontally high.
+template <class T>
+struct Bands {
+    Plane<T> at[2][2];
+
+    // Row i of the horizontally low or high bands, the vertically low rows first.
+    T *row(ptrdiff_t i, ptrdiff_t lows, bool high) const {
+        return i < lows ? at[0][high].row(i) : at[1][high].row(i - lows);
+    }
+};
+
+// A single sample at an odd position is a high one and counts twice.
+template <class T>
+T doubled(T v) {
+    return 2 * uint32_t(v);
+}
+template <class T>
+T halved(T v) {
+    return v / 2;
+}
+
+template <class T>
+class Tile {
+  public:
+    // The work buffer has room for a line and its margins. The smallest tiles come without one.
+    Tile(const ImageRect &rect, void *buffer)
+        : across{rect.width, (rect.x & 1) != 0},
+          down{rect.height, (rect.y & 1) != 0},
+          line(rect.width < 3 && rect.height < 3 ? own : static_cast<T *>(buffer)) {}
+
+    Bands<T> quadrants(Plane<T> image) const {
+        T *const below = image.row(down.lows());
+        const ptrdiff_t right = across.lows(), step = image.step;
+        return {{{image, {image.start + right, step}}, {{below, step}, {below + right, step}}}};
+    }
+
+    // From src to the bands by way of an image, which may be src.
+    template <class R>
+    void forward(Plane<T> src, Plane<T> image, const Bands<T> &bands) {
+        const bool inPlace = src.start == image.start;
+        forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
+            const auto in = [=](ptrdiff_t p) { return src.row(p) + x; };
+            const auto out = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
+            if (down.size == 1) return down.odd ? apply<doubled<T>>(out(0), n, in(0)) : copy(out(0), in(0), n);
+            liftStrip<R>(in, out, down.odd, n);
+            if (inPlace) moveRows(out, &Extent::sampleAt, n);
+        });
+        for (ptrdiff_t i = 0; i < down.size; i++)
+            splitRow<R>(image.row(i), bands.row(i, down.lows(), false), bands.row(i, down.lows(), true));
+    }
+
+    // From the bands to dst by way of an image, which may be dst.
+    template <class R>
+    void inverse(const Bands<T> &bands, Plane<T> image, Plane<T> dst) {
+        const bool inPlace = image.start == dst.start;
+        for (ptrdiff_t i = 0; i < down.size; i++)
+            joinRow<R>(bands.row(i, down.lows(), false), bands.row(i, down.lows(), true), image.row(i));
+        forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
+            const auto in = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
+            const auto out = [=](ptrdiff_t p) { return dst.row(p) + x; };
+            if (down.size == 1) return down.odd ? apply<halved<T>>(out(0), n, in(0)) : copy(out(0), in(0), n);
+            if (inPlace) moveRows(in, &Extent::placeOf, n);
+            liftStrip<R>(in, out, !down.odd, n);
+        });
+    }
+
+  private:
+    static void copy(T *d, const T *s, ptrdiff_t n) { std::memmove(d, s, n * sizeof(T)); }
+
+    template <class F>
+    void forEachStrip(F f) {
+        for (ptrdiff_t x = 0; x < across.size; x += kStrip) f(x, std::min(kStrip, across.size - x));
+    }
+
+    // Lifts n columns from rows in(p) to rows out(p), which may be the same.
+    template <class R, class In, class Out>
+    void liftStrip(In in, Out out, bool aFirst, ptrdiff_t n) {
+        T below[4][kStrip];  // saved before the rows that they mirror change
+        for (ptrdiff_t i = 0; i < 4; i++) copy(below[i], in(down.mirror(down.size + i)), n);
+        const auto mirrored = [&](ptrdiff_t p) -> const T * {
+            return p < 0 ? in(down.mirror(p)) : p < down.size ? in(p) : below[p - down.size];
+        };
+        liftColumns<R, T>(mirrored, out, down.size, aFirst, n);
+    }
+
+    // Reorders the rows of n columns in place: what was row from(p) becomes row p.
+    template <class Row>
+    void moveRows(Row row, ptrdiff_t (Extent::*from)(ptrdiff_t) const, ptrdiff_t n) {
+        T first[kStrip];
+        uint8_t *const moved = reinterpret_cast<uint8_t *>(line);  // a byte for each row
+        std::memset(moved, 0, down.size);
+        for (ptrdiff_t start = 0; start < down.size; start++) {
+            if (moved[start]) continue;
+            copy(first, row(start), n);
+            ptrdiff_t p = start;
+            for (ptrdiff_t next; (next = (down.*from)(p)) != start; p = next) {
+                copy(row(p), row(next), n);
+                moved[next] = 1;
+            }
+            copy(row(p), first, n);
+        }
+    }
+
+    // Fills d[from .. to) around its `count` samples with those that `mirrored` names.
+    template <class F>
+    static void extend(T *d, ptrdiff_t count, ptrdiff_t from, ptrdiff_t to, F mirrored) {
+        for (ptrdiff_t i = from; i < 0; i++) copy(d + i, d + mirrored(i), 1);
+        for (ptrdiff_t i = count; i < to; i++) copy(d + i, d + mirrored(i), 1);
+    }
+
+    template <class R>
+    void splitRow(const T *src, T *low, T *high) {
+        if (across.size == 1) return across.odd ? apply<doubled<T>>(high, 1, src) : copy(low, src, 1);
+        constexpr ptrdiff_t margin = 2 * kReach<R>;
+        T *const x = line + margin;
+        copy(x, src, across.size);
+        extend(x, across.size, -margin, across.size + margin, [this](ptrdiff_t p) { return across.mirror(p); });
+        forwardRow<R>(x, low, across.lows(), high, across.size - across.lows(), across.odd);
+    }
+
+    template <class R>
+    void joinRow(const T *low, const T *high, T *dst) {
+        if (across.size == 1) return across.odd ? apply<halved<T>>(dst, 1, high) : copy(dst, low, 1);
+        constexpr ptrdiff_t reach = kReach<R>;
+        const bool odd = across.odd;
+        const ptrdiff_t lows = across.lows(), highs = across.size - lows;
+        T *const h = line + reach, *const l = h + highs + 2 * reach - !odd;
+        copy(h, high, highs);
+        copy(l, low, lows);
+        extend(h, highs, -reach, highs + reach, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
+        extend(l, lows, !odd - reach, !odd + highs + reach - 1,
+               [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
+        inverseRow<R>(l, h, dst, across.size, odd);
+    }
+
+    const Extent across, down;
+    T own[10];
+    T *const line;
+};
+
+template <class R, bool kForward, class T>
+KroStatus transformInPlace(Plane<T> image, const ImageRect *pTileRect, uint8_t *pBuffer) {
+    if (!image.start) return kroStatusNullPointer;
+    if (image.step < 1) return kroStatusBadStep;
+    if (anyNull(pTileRect, pBuffer)) return kroStatusNullPointer;
+    if (pTileRect->width < 1 || pTileRect->height < 1) return kroStatusOk;
+    Tile<T> tile(*pTileRect, pBuffer);
+    if constexpr (kForward)
+        tile.template forward<R>(image, image, tile.quadrants(image));
+    else
+        tile.template inverse<R>(tile.quadrants(image), image, image);
+    return kroStatusOk;
+}
+
+// Between an image and four planes (LL, LH, HL and HH, of which the first letter tells the horizontal direction), with
+// a copy of the tile in the work buffer.
+template <class R, bool kForward, class T>
+KroStatus transform(Plane<T> image, const ImageRect *pTileRect, T *const bands[4], const int32_t steps[4],
+                    uint8_t *pBuffer) {
+    if (anyNull(image.start, bands, steps, pTileRect, pBuffer)) return kroStatusNullPointer;
+    if (image.step < 1) return kroStatusBadStep;
+    if (anyNull(bands[0], bands[1], bands[2], bands[3])) return kroStatusNullPointer;
+    if (steps[0] < 1 || steps[1] < 1 || steps[2] < 1 || steps[3] < 1) return kroStatusBadStep;
+    if (pTileRect->width < 1 || pTileRect->height < 1) return kroStatusBadSize;
+    const auto copyStep = static_cast<ptrdiff_t>(tileCopyStep(pTileRect->width, sizeof(T)));
+    const Plane<T> copy = {reinterpret_cast<T *>(pBuffer), copyStep};
+    const Bands<T> planes = {
+        {{{bands[0], steps[0]}, {bands[2], steps[2]}}, {{bands[1], steps[1]}, {bands[3], steps[3]}}}};
+    Tile<T> tile(*pTileRect, copy.row(pTileRect->height));
+    if constexpr (kForward)
+        tile.template forward<R>(image, copy, planes);
+    else
+        tile.template inverse<R>(planes, copy, image);
+    return kroStatusOk;
+}
+
+}  // namespace
+
+#define KRO_TILE(name, T, Forward, Inverse)                                                                        \
+    KroStatus KRO_CALL kroiWTFwd_##name##_C1IR(T *pSrcDst, int32_t srcDstStep, const ImageRect *pTileRect,         \
+                                               uint8_t *pBuffer) {                                                 \
+        return transformInPlace<Forward, true, T>({pSrcDst, srcDstStep}, pTileRect, pBuffer);                      \
+    }                                                                                                              \
+    KroStatus KRO_CALL kroiWTInv_##name##_C1IR(T *pSrcDst, int32_t srcDstStep, const ImageRect *pTileRect,         \
+                                               uint8_t *pBuffer) {                                                 \
+        return transformInPlace<Inverse, false, T>({pSrcDst, srcDstStep}, pTileRect, pBuffer);                     \
+    }                                                                                                              \
+    KroStatus KRO_CALL kroiWTFwd_##name##_C1R(const T *pSrc, int32_t srcStep, const ImageRect *pTileRect,          \
+                                              T *const pDstBands[4], const int32_t dstBandSteps[4],                \
+                                              uint8_t *pBuffer) {                                                  \
+        return transform<Forward, true, T>({const_cast<T *>(pSrc), srcStep}, pTileRect, pDstBands, dstBandSteps,   \
+                                           pBuffer);                                                               \
+    }                                                                                                              \
+    KroStatus KRO_CALL kroiWTInv_##name##_C1R(const T *const pSrcBands[4], const int32_t srcBandSteps[4], T *pDst, \
+                                              int32_t dstStep, const ImageRect *pTileRect, uint8_t *pBuffer) {     \
+        return transform<Inverse, false, T>({pDst, dstStep}, pTileRect, const_cast<T *const *>(pSrcBands),         \
+                                            srcBandSteps, pBuffer);                                                \
+    }
+
+KRO_TILE(B53_JPEG2K_16s, int16_t, Forward53<int16_t>, Inverse53<int16_t>)
+KRO_TILE(B53_JPEG2K_32s, int32_t, Forward53<int32_t>, Inverse53<int32_t>)
+KRO_TILE(D97_JPEG2K_16s, int16_t, ForwardTileShort97, InverseTileShort97)
+KRO_TILE(D97_JPEG2K_32s, int32_t, ForwardTileLong97, InverseTileLong97)
+
+}  // namespace kro::KRO_VARIANT
