@@ -71,6 +71,21 @@ static void jpegXr(void) {
     check(kroiPCTInv_JPEGXR_16s_C1IR(block, 8, size) == kroStatusOk && block[3] == 100 && !block[4], "PCTInv");
 }
 
+static void dv(void) {
+    uint8_t segment[400] = {0};
+    int16_t blocks[30 * 64] = {0};
+    uint32_t info[30], zeros;
+    const int32_t codes[] = {9, 0, 0, 0, 0, 2, 0, 0, 1, 1, 0, -1, 0, 0, 0, 0, 0, 0}; /* 000 and 001 */
+    uint32_t scans[128];
+    DVHuffmanTable *table;
+    for (int i = 0; i < 128; i++) scans[i] = i % 64;
+    check(kroiInitAllocHuffmanTable_DV_32u(codes, codes, &table) == kroStatusOk, "a table of DV codes");
+    kroiHuffmanDecodeSegment_DV_8u16s(segment, scans, table, blocks, info);
+    kroiFreeHuffmanTable_DV_32u(table);
+    check(kroiCountZeros8x8_16s_C1(blocks, &zeros) == kroStatusOk && zeros == 31, "a DV segment");
+    check(kroiDCT2x4x8Inv_16s_C1I(blocks) == kroStatusOk, "the 2-4-8 transform");
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
@@ -80,5 +95,6 @@ int main(int argc, char **argv) {
     jpeg2000Wavelets();
     jpegXr();
     filters();
+    dv();
     return failures != 0;
 }
