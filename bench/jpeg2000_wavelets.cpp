@@ -32,7 +32,7 @@ void tile(benchmark::State &state, Transform<T> transform) {
 }
 
 void openJpeg(benchmark::State &state, bool forward, bool irreversible) {
-    const OpenJpegPicture blank = {0, 0, kSize, kSize, std::vector<int32_t>(kSize * kSize)};
+    const openjpeg::Picture blank = {0, 0, kSize, kSize, {std::vector<int32_t>(kSize * kSize)}};
     openjpeg::File files[2];
     for (int i = 0; i < 2; i++) files[i] = openjpeg::encode(blank, 8, i * kLevels, irreversible);
     for (auto _ : state) {

@@ -51,6 +51,26 @@ static void filters(void) {
     check(kroiDilate3x3_8u_C1IR(image + 1 * 8 + 1, 8, pixel) == kroStatusOk && image[1 * 8 + 1] == 160, "dilation");
 }
 
+static void jpeg2000CodeBlocks(void) {
+    const ImageSize size = {8, 4}, pixel = {1, 1};
+    int32_t src[32], dst[32], work[512], planes, passes, segments, length = 200, more;
+    uint8_t code[200];
+    double distortion;
+    float red = 1, green = 1, blue = 1;
+    float *const components[3] = {&red, &green, &blue};
+    EncodeCBState *state;
+    for (int i = 0; i < 32; i++) src[i] = i * i;
+    check(kroiEncodeInitAlloc_JPEG2K(&state, size) == kroStatusOk, "a code-block encoder");
+    kroiEncodeLoadCodeBlock_JPEG2K_32s_C1R(src, 32, size, state, 0, 31, 0, 0, 0, &planes, &passes, &segments);
+    kroiEncodeStoreBits_JPEG2K_1u(code, &length, state, &more);
+    check(kroiEncodeGetDist_JPEG2K(state, passes - 1, &distortion) == kroStatusOk && distortion > 0, "its distortion");
+    kroiEncodeFree_JPEG2K(state);
+    kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(code, dst, 32, size, 0, planes, passes, &length, segments, 0, 0,
+                                         (DecodeCBProgrState *)work);
+    check(!memcmp(src, dst, sizeof src), "a decoded code-block");
+    check(kroiICTFwd_JPEG2K_32f_P3IR(components, 4, pixel) == kroStatusOk && red == 1 && green < 1e-4, "ICTFwd");
+}
+
 static void jpegXr(void) {
     uint32_t encoder[445], decoder[445], buffer = 0, bits = 0;
     uint8_t stream[128] = {0}, *end = stream;
@@ -93,6 +113,7 @@ int main(int argc, char **argv) {
 
     jpegTransforms();
     jpeg2000Wavelets();
+    jpeg2000CodeBlocks();
     jpegXr();
     filters();
     dv();

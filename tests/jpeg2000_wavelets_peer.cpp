@@ -7,14 +7,14 @@
 TEST(WaveletsPeer, LowBandsAreOpenJpegs) {
     for (const bool irreversible : {false, true})
         for (int place = 0; place < 4; place++) {
-            OpenJpegPicture picture = {5 * (place & 1), 3 * (place >> 1), 117 + place, 90 - place, {}};
+            openjpeg::Picture picture = {5 * (place & 1), 3 * (place >> 1), 117 + place, 90 - place, {{}}};
             for (int i = 0; i < picture.width * picture.height; i++)
-                picture.samples.push_back(randomBetween(-800, 800));
+                picture.planes[0].push_back(randomBetween(-800, 800));
             constexpr int kLevels = 5;
             openjpeg::File file = openjpeg::encode(picture, 12, kLevels, irreversible);
 
             const int scale = irreversible ? 64 : 1;  // keeps fractions
-            std::vector<int32_t> image(picture.samples), buffer(picture.width + 8);
+            std::vector<int32_t> image(picture.planes[0]), buffer(picture.width + 8);
             for (int32_t &v : image) v *= scale;
             ImageRect tile = {picture.x, picture.y, picture.width, picture.height};
             for (int level = 1; level <= kLevels; level++) {
@@ -25,13 +25,13 @@ TEST(WaveletsPeer, LowBandsAreOpenJpegs) {
                 tile.x = (tile.x + 1) / 2, tile.y = (tile.y + 1) / 2;
                 tile.width = right - tile.x, tile.height = bottom - tile.y;
 
-                const OpenJpegPicture expected = openjpeg::decode(file, level);
+                const openjpeg::Picture expected = openjpeg::decode(file, level);
                 ASSERT_GE(expected.width, tile.width);
                 ASSERT_GE(expected.height, tile.height);
                 for (int y = 0; y < tile.height; y++)
                     for (int x = 0; x < tile.width; x++)
                         ASSERT_NEAR(double(image[y * picture.width + x]) / scale,
-                                    expected.samples[y * expected.width + x], irreversible ? 1 : 0)
+                                    expected.planes[0][y * expected.width + x], irreversible ? 1 : 0)
                             << "level " << level << ", " << x << ", " << y;
             }
         }

@@ -1,4 +1,4 @@
-// Pictures of one component through OpenJPEG, in memory.
+// Pictures through OpenJPEG, in memory.
 #pragma once
 
 #include <openjpeg-2.5/openjpeg.h>
@@ -8,12 +8,12 @@
 #include <cstring>
 #include <vector>
 
-struct OpenJpegPicture {
-    int x, y, width, height;  // x and y: the place on the grid, which tells low samples from high ones
-    std::vector<int32_t> samples;
-};
-
 namespace openjpeg {
+
+struct Picture {
+    int x, y, width, height;  // x and y: the place on the grid, which tells low samples from high ones
+    std::vector<std::vector<int32_t>> planes;
+};
 
 struct File {
     std::vector<uint8_t> bytes;
@@ -50,14 +50,17 @@ struct File {
     }
 };
 
-// Signed samples, all of the codeword kept.
-inline File encode(const OpenJpegPicture &picture, int bits, int levels, bool irreversible) {
+// Signed samples, all of the codeword kept; three planes go through the component transform. style: of the code-blocks,
+// as in the file format.
+inline File encode(const Picture &picture, int bits, int levels, bool irreversible, int style = 0) {
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
     parameters.numresolution = levels + 1;
     parameters.irreversible = irreversible;
     parameters.tcp_numlayers = 1;
     parameters.cp_disto_alloc = 1;
+    parameters.tcp_mct = picture.planes.size() == 3;
+    parameters.mode = style;
 
     opj_image_cmptparm_t component = {};
     component.dx = component.dy = 1;
@@ -65,10 +68,13 @@ inline File encode(const OpenJpegPicture &picture, int bits, int levels, bool ir
     component.w = picture.width, component.h = picture.height;
     component.prec = bits;
     component.sgnd = 1;
-    opj_image_t *image = opj_image_create(1, &component, OPJ_CLRSPC_GRAY);
+    std::vector<opj_image_cmptparm_t> components(picture.planes.size(), component);
+    opj_image_t *image = opj_image_create(OPJ_UINT32(components.size()), components.data(),
+                                          components.size() == 3 ? OPJ_CLRSPC_SRGB : OPJ_CLRSPC_GRAY);
     image->x0 = picture.x, image->y0 = picture.y;
     image->x1 = picture.x + picture.width, image->y1 = picture.y + picture.height;
-    std::copy(picture.samples.begin(), picture.samples.end(), image->comps[0].data);
+    for (size_t k = 0; k < components.size(); k++)
+        std::copy(picture.planes[k].begin(), picture.planes[k].end(), image->comps[k].data);
 
     File file;
     opj_codec_t *codec = opj_create_compress(OPJ_CODEC_J2K);
@@ -82,24 +88,26 @@ inline File encode(const OpenJpegPicture &picture, int bits, int levels, bool ir
     return file;
 }
 
-// The picture without its last `reduce` levels; empty if that fails. Beside one with a place on the grid there may be
-// an unused column or row.
-inline OpenJpegPicture decode(File &file, int reduce) {
+// The picture without its last `reduce` levels; without planes if OpenJPEG finds anything wrong. Beside one with a
+// place on the grid there may be an unused column or row.
+inline Picture decode(File &file, int reduce = 0) {
     opj_dparameters_t parameters;
     opj_set_default_decoder_parameters(&parameters);
     parameters.cp_reduce = reduce;
     opj_codec_t *codec = opj_create_decompress(OPJ_CODEC_J2K);
+    bool warned = false;
+    opj_set_warning_handler(
+        codec, [](const char *, void *flag) { *static_cast<bool *>(flag) = true; }, &warned);
     opj_stream_t *stream = file.open(true);
     opj_image_t *image = nullptr;
-    OpenJpegPicture picture = {};
-    if (opj_setup_decoder(codec, &parameters) && opj_read_header(stream, codec, &image) &&
-        opj_decode(codec, stream, image)) {
-        const opj_image_comp_t &component = image->comps[0];
-        picture = {0,
-                   0,
-                   int(component.w),
-                   int(component.h),
-                   {component.data, component.data + size_t{component.w} * component.h}};
+    Picture picture = {};
+    if (opj_setup_decoder(codec, &parameters) && opj_decoder_set_strict_mode(codec, OPJ_TRUE) &&
+        opj_read_header(stream, codec, &image) && opj_decode(codec, stream, image) && !warned) {
+        picture.width = image->comps[0].w, picture.height = image->comps[0].h;
+        for (OPJ_UINT32 k = 0; k < image->numcomps; k++) {
+            const int32_t *const data = image->comps[k].data;
+            picture.planes.emplace_back(data, data + size_t(picture.width) * picture.height);
+        }
     }
     opj_image_destroy(image);
     opj_stream_destroy(stream);

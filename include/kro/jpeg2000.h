@@ -230,4 +230,165 @@ KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_32s_C1R(const int32_t *const pSr
                                                         const int32_t srcBandSteps[4], int32_t *pDst, int32_t dstStep,
                                                         const ImageRect *pTileRect, uint8_t *pBuffer);
 
+/* Code-blocks */
+
+/* A code-block is a rectangle of wavelet coefficients, coded bit-plane by bit-plane (ITU-T T.800, Annexes C and D).
+
+   Samples are 32 bits, sign and magnitude: bit 31 is set for negative ones. The highest plane takes one pass
+   (clean-up), each plane below it three (significance propagation, refinement, clean-up). The passes' bytes form
+   segments: one for all passes, or as the style says.
+
+   Sub-bands are given as 2 for HL (high-pass along the rows), 3 for HH and anything else for LL and LH. */
+
+/* How a code-block is coded; the first five are the code-block style of the file format, in other bits. */
+enum {
+    kroCbVerticallyCausal = 0x1,    /* four rows don't depend on those below them */
+    kroCbBypass = 0x2,              /* from the fifth plane on, two passes of three are plain bits, in segments of
+                                       their own */
+    kroCbTermEachPass = 0x4,        /* each pass is a segment */
+    kroCbResetContexts = 0x8,       /* each pass starts with fresh statistics */
+    kroCbSegmentationSymbol = 0x10, /* each plane ends with a symbol that tells damage */
+
+    /* For the encoder */
+    kroCbExactLastPlane = 0x20, /* the distortion of the lowest plane counts as if the decoder then knew the samples
+                                   exactly, as it does without quantisation */
+
+    /* For the decoder */
+    kroCbErrorReconstruct = 0x10000, /* after damage, keep only the planes before it (one-shot decoding) */
+    kroCbKeepDestination = 0x20000,  /* don't clear the destination first */
+    kroCbNoFinalMask = 0x40000,      /* keep what marks the middle of a sample's range (one-shot decoding) */
+    kroCbKeepFlags = 0x80000,        /* go on with what the state knows of the samples from the last block */
+    kroCbCheckTermination = 0x100000 /* the segments end predictably: report those that don't */
+};
+
+/* How the encoder ends a segment of arithmetic code. */
+enum {
+    kroCbTermNormal = 0,
+    kroCbTermShortest = 1,
+    kroCbTermPredictable = 2 /* lets a decoder notice damage */
+};
+
+/* Encoding. A state serves any number of code-blocks, one after the other. */
+typedef struct EncodeCBState EncodeCBState;
+
+/* codeBlockSize: the largest block. *ppState is null if memory is short. */
+KRO_API KroStatus KRO_CALL kroiEncodeInitAlloc_JPEG2K(EncodeCBState **ppState, ImageSize codeBlockSize);
+KRO_API KroStatus KRO_CALL kroiEncodeFree_JPEG2K(EncodeCBState *pState);
+
+/* Codes a block. Here magnitudes are aligned to the top: the highest plane that the sub-band can have is bit 30, the
+   lowest one coded is bit 31 - magBits, and bits below it are ignored except for the distortion.
+     srcStep       bytes from one row to the next, at least 1
+     magBits       planes of the sub-band, 0 to 31; more have no place in a sample and count as 31
+     termMode      one of the above
+     reserved      not used
+     options       the first six of the above
+     pNumSigBits   the block's own planes from its highest bit 1 down to bit 0; 31 less this many are empty
+     pNumPasses    the passes coded: 0, or 1 and 3 for each further plane
+     pNumSegments  the segments that they form; 1 for an empty block unless each pass is one
+   kroStatusBadSize: also for a block that needs a larger state. */
+KRO_API KroStatus KRO_CALL kroiEncodeLoadCodeBlock_JPEG2K_32s_C1R(const int32_t *pSrc, int32_t srcStep,
+                                                                  ImageSize codeBlockSize, EncodeCBState *pState,
+                                                                  int32_t subband, int32_t magBits, int32_t termMode,
+                                                                  int32_t reserved, int32_t options,
+                                                                  int32_t *pNumSigBits, int32_t *pNumPasses,
+                                                                  int32_t *pNumSegments);
+
+/* Copies the next bytes of the code: *pDstLen is the room at pDst, then the bytes written. Call it again with more room
+   while *pMore is 1; the last call may find nothing left to write. */
+KRO_API KroStatus KRO_CALL kroiEncodeStoreBits_JPEG2K_1u(uint8_t *pDst, int32_t *pDstLen, EncodeCBState *pState,
+                                                         int32_t *pMore);
+
+/* What the passes up to passIndex bring and cost, for choosing where to cut the code: the squared error that they take
+   away, in units of the squared weight of the lowest plane coded, and the bytes that a decoder needs for them.
+   kroStatusBadPassIndex: there is no such pass. */
+KRO_API KroStatus KRO_CALL kroiEncodeGetDist_JPEG2K(const EncodeCBState *pState, int32_t passIndex, double *pDist);
+KRO_API KroStatus KRO_CALL kroiEncodeGetRate_JPEG2K(const EncodeCBState *pState, int32_t passIndex, int32_t *pRate);
+
+/* The bytes of a segment; together they are the whole code. kroStatusBadPassIndex: there is no such segment. */
+KRO_API KroStatus KRO_CALL kroiEncodeGetTermPassLen_JPEG2K(const EncodeCBState *pState, int32_t segIndex,
+                                                           uint32_t *pSegLen);
+
+/* Decoding. Here the lowest plane is bit 0. Where a block is cut short, samples hold half of the last plane's weight in
+   addition, the middle of what they may be; one-shot decoding removes it unless told otherwise. Missing bytes are no
+   error: an encoder may leave out some at the end of a segment.
+
+   A state lies at a multiple of 4. */
+typedef struct DecodeCBProgrState DecodeCBProgrState;
+
+/* The bytes of a state for blocks up to this size, the same number from both. */
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetStateSize_JPEG2K(ImageSize blockSize, int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiDecodeGetBufSize_JPEG2K(ImageSize blockSize, int32_t *pSize);
+
+/* Decodes a block in one call.
+     pSrc            the segments, one after the other
+     dstStep         bytes from one row to the next, at least 1
+     nBitPlanes      the block's planes, without the empty ones at the top; at most 31. For the encoder above that is
+                     *pNumSigBits - 31 + magBits
+     nPasses         the passes to decode
+     pSegLengths     the bytes of each segment
+     styleFlags      as the block was encoded, and options of the decoder
+     pErrorBitPlane  null, or receives the plane where damage was found
+     pState          a work buffer, which needs no preparation
+   kroStatusSegmentEnd: a segment is damaged; the samples hold what was decoded up to the pass that noticed. Damage is
+   found only by segmentation symbols, predictable endings and the filling of plain bits.
+   kroStatusBadArgument: more than 31 planes. */
+KRO_API KroStatus KRO_CALL kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(const uint8_t *pSrc, int32_t *pDst, int32_t dstStep,
+                                                                ImageSize blockSize, int32_t subband,
+                                                                int32_t nBitPlanes, int32_t nPasses,
+                                                                const int32_t *pSegLengths, int32_t nSegments,
+                                                                int32_t styleFlags, int32_t *pErrorBitPlane,
+                                                                DecodeCBProgrState *pState);
+
+/* Decodes a block segment by segment. Init prepares memory of yours, InitAlloc allocates it, and only that is for Free.
+   Attach starts a block, SetPassCounter says how many passes are to be decoded in all, and each Step takes a segment;
+   the destination is up to date after each. Statuses as above, and kroStatusBadSize for a block that needs a larger
+   state than InitAlloc made; Init can't know. */
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrInit_JPEG2K(DecodeCBProgrState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrInitAlloc_JPEG2K(DecodeCBProgrState **ppState, ImageSize blockSize);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrFree_JPEG2K(DecodeCBProgrState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrAttach_JPEG2K_32s_C1R(int32_t *pDst, int32_t dstStep, ImageSize blockSize,
+                                                                  DecodeCBProgrState *pState, int32_t subband,
+                                                                  int32_t nBitPlanes, int32_t styleFlags);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrStep_JPEG2K(const uint8_t *pSrc, int32_t srcLen,
+                                                        DecodeCBProgrState *pState);
+
+/* The passes still to decode, and the plane that the decoder has reached. */
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetPassCounter_JPEG2K(const DecodeCBProgrState *pState, int32_t *pCounter);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrSetPassCounter_JPEG2K(int32_t counter, DecodeCBProgrState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetCurBitPlaneNum_JPEG2K(const DecodeCBProgrState *pState,
+                                                                     int32_t *pBitPlane);
+
+/* Component transforms */
+
+/* Between R, G, B and luminance with two colour differences, pixel by pixel. P3 are three planes with one row step, C3
+   a plane of interleaved pixels; they mustn't overlap. Steps are the bytes from one row to the next, at least 1. */
+
+/* The irreversible transform (ICT), which goes with the 9/7 wavelet: Y, Cb and Cr. Integers are rounded; results that
+   16 bits can't hold are clamped, and samples of 32 bits may be up to 2^30. */
+KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32f_P3IR(float *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32f_C3P3R(const float *pSrc, int32_t srcStep, float *const pDst[3],
+                                                       int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTInv_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTInv_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTInv_JPEG2K_32f_P3IR(float *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiICTInv_JPEG2K_32f_P3C3R(const float *const pSrc[3], int32_t srcStep, float *pDst,
+                                                       int32_t dstStep, ImageSize roiSize);
+
+/* The reversible transform (RCT), which goes with the 5/3 wavelet. The differences need one bit more than the samples:
+   beyond that they wrap, and the samples don't come back. 16 bits hold any within 0..32767 or -16384..16383. */
+KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_16s_C3P3R(const int16_t *pSrc, int32_t srcStep, int16_t *const pDst[3],
+                                                       int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_32s_C3P3R(const int32_t *pSrc, int32_t srcStep, int32_t *const pDst[3],
+                                                       int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTInv_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTInv_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTInv_JPEG2K_16s_P3C3R(const int16_t *const pSrc[3], int32_t srcStep, int16_t *pDst,
+                                                       int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRCTInv_JPEG2K_32s_P3C3R(const int32_t *const pSrc[3], int32_t srcStep, int32_t *pDst,
+                                                       int32_t dstStep, ImageSize roiSize);
+
 #endif
