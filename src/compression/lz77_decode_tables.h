@@ -1,0 +1,55 @@
+// Tables that decode the Huffman codes of deflate blocks with one load a code, or two for long codes.
+#pragma once
+
+#include "core/variant.h"
+
+namespace kro {
+
+// One entry, found by the next bits of the stream:
+//   bits 0 .. 5    how many bits the code takes together with its extra bits
+//   bits 8 .. 11   how many the code takes alone; in a link, how many more bits find the entry
+//   bits 12 .. 15  what it is
+//   bits 16 .. 31  the literal, the base of a length or distance, or the place of the entries of longer codes
+using DecodeEntry = uint32_t;
+
+constexpr DecodeEntry kLiteral = 0x8000, kSpecial = 0x4000, kLink = 0x6000, kBlockEnd = 0x5000, kNoCode = 0x4000;
+
+// All tables of a block: an entry for every pattern of a code's first bits, then those of the longer codes. At least
+// two such codes share their first bits, and have room for the longest code. The code-length code, which is only needed
+// before, takes the place of the distances.
+constexpr int kLitLenFirstBits = 11, kDistanceFirstBits = 8, kCodeLengthFirstBits = 7;
+constexpr int kDistanceTable = 1 << kLitLenFirstBits;
+constexpr int kLongLitLens = kDistanceTable + (1 << kDistanceFirstBits);
+constexpr int kLongDistances = kLongLitLens + 288 / 2 * (1 << (15 - kLitLenFirstBits));
+constexpr int kDecodeTableSize = kLongDistances + 32 / 2 * (1 << (15 - kDistanceFirstBits));
+
+// These enter the code with these lengths, 0 to 15 for each symbol; false: they form no code.
+bool enterCodeLengths(const uint8_t *lengths, DecodeEntry *tables);
+bool enterLitLens(const uint8_t *lengths, int count, DecodeEntry *tables);
+bool enterDistances(const uint8_t *lengths, int count, DecodeEntry *tables);
+
+// The tables of the fixed code.
+struct FixedTables {
+    DecodeEntry tables[kLongLitLens];
+};
+extern const FixedTables fixedTables;
+
+}  // namespace kro
+
+namespace kro::KRO_VARIANT {
+
+constexpr int takenBits(DecodeEntry e) { return e & 63; }
+constexpr int codeBits(DecodeEntry e) { return e >> 8 & 15; }
+constexpr int valueOf(DecodeEntry e) { return e >> 16; }
+
+// The entries for the next bits, which may be fewer than the code needs.
+inline DecodeEntry longCode(const DecodeEntry *tables, DecodeEntry link, size_t bits, int firstBits) {
+    return tables[valueOf(link) + (bits >> firstBits & ((1 << codeBits(link)) - 1))];
+}
+template <int place, int firstBits>
+inline DecodeEntry decode(const DecodeEntry *tables, size_t bits) {
+    const DecodeEntry e = tables[place + (bits & ((1 << firstBits) - 1))];
+    return (e & kLink) == kLink ? longCode(tables, e, bits, firstBits) : e;
+}
+
+}  // namespace kro::KRO_VARIANT
