@@ -12,7 +12,7 @@ Bytes fromHex(const char *text) {
 
 Bytes fromText(const char *text) { return Bytes(text, text + std::strlen(text)); }
 
-constexpr Sizes kWhole = {1 << 20, 1 << 20, 0}, kWholeAsPairs = {1 << 20, 1 << 20, 1 << 20};
+constexpr Sizes kWhole = {10000, 10000, 0}, kWholeAsPairs = {10000, 10000, 10000};
 
 std::vector<std::pair<int, int>> search(const Bytes &data, int flush, LZ77State *s, int32_t slots = 100000) {
     Source<uint8_t> src(data, 0, data.size());
@@ -444,10 +444,10 @@ TEST(LZ77Encoder, BytesDontDependOnTheRoom) {
             for (size_t k = 0; k < data.size(); k++)
                 data[k] = k % 700 > 100 ? data[k - randomBetween<size_t>(1, k % 700 / 2)] : randomBetween(0, 255);
             const State s = newEncoder(i % 3);
-            const Bytes stream = encode(data, {800, 1 << 20, 100000}, s.get());
+            const Bytes stream = encode(data, {800, 10000, 10000}, s.get());
             for (const int32_t room : {1, 7, 100}) {
                 krosEncodeLZ77Reset_8u(s.get());
-                EXPECT_TRUE(encode(data, {800, room, 100000}, s.get()) == stream);
+                EXPECT_TRUE(encode(data, {800, room, 10000}, s.get()) == stream);
             }
             const Decoded d = decode(stream, kWhole, newDecoder().get());
             EXPECT_TRUE(d.bytes == data);

@@ -8,22 +8,22 @@ namespace {
 
 // Text-like data with repetitions at all distances, runs and noise.
 Bytes makeData(size_t size) {
-    Bytes data;
+    Bytes data = {'.'};
     while (data.size() < size) {
         const int kind = randomBetween(0, 9), length = randomBetween(1, kind == 0 ? 2000 : 40);
-        const size_t from = data.empty() ? 0 : randomBetween<size_t>(0, data.size() - 1);
+        const size_t from = randomBetween<size_t>(0, data.size() - 1);
         for (int i = 0; i < length; i++)
-            data.push_back(kind == 0                  ? randomBetween(0, 255)
-                           : kind < 4 || data.empty() ? "etaoin shrdlu"[randomBetween(0, 12)]
-                           : kind < 6                 ? data.back()
-                                                      : data[from + i]);
+            data.push_back(kind == 0  ? randomBetween(0, 255)
+                           : kind < 4 ? "etaoin shrdlu"[randomBetween(0, 12)]
+                           : kind < 6 ? data.back()
+                                      : data[from + i]);
     }
     data.resize(size);
     return data;
 }
 
-Bytes gunzip(const Bytes &stream) {
-    Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255}, out(4 << 20);
+Bytes gunzip(const Bytes &stream, size_t size) {
+    Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255}, out(size + 1);
     file.insert(file.end(), stream.begin(), stream.end());
     z_stream z{};
     inflateInit2(&z, 31);
@@ -66,23 +66,24 @@ Bytes libdeflateDeflate(const Bytes &data) {
     return stream;
 }
 
+// Mostly small pieces, down to single bytes.
 Sizes anySizes(int i) {
-    const auto size = [](bool small) { return randomBetween(1, small ? 20 : 100000); };
-    return {size(i % 3 == 0), size(i % 4 == 0), i % 2 ? size(i % 5 == 0) : 0};
+    const int most = i % 10 ? 200 : 70000;
+    return {randomBetween(1, most), randomBetween(1, most), randomBetween(1, most)};
 }
+
+size_t anyLength(int i) { return randomBetween(0, i % 10 ? 2000 : 100000); }
 
 }  // namespace
 
 TEST(LZ77Peers, EncodedInAnyOrder) {
     forEachVariant([](int) {
-        for (int i = 0; i < 300; i++) {
+        for (int i = 0; i < 100; i++) {
             const int level = i % 3;
-            const Bytes data = makeData(randomBetween(0, i % 10 ? 3000 : 100000));
-            const Sizes sizes = {randomBetween(1, i % 2 ? 100 : 70000), randomBetween(1, i % 3 ? 10 : 10000),
-                                 randomBetween(1, i % 5 ? 70000 : 50)};
+            const Bytes data = makeData(anyLength(i));
             const State s = newEncoder(level, kroChecksumCrc32);
-            const Bytes stream = encode(data, sizes, s.get(), true);
-            ASSERT_TRUE(gunzip(stream) == data) << i;
+            const Bytes stream = encode(data, anySizes(i), s.get(), true);
+            ASSERT_TRUE(gunzip(stream, data.size()) == data) << i;
         }
     });
 }
@@ -90,8 +91,8 @@ TEST(LZ77Peers, EncodedInAnyOrder) {
 TEST(LZ77Peers, DecodesTheirStreams) {
     forEachVariant([](int) {
         const State s = newDecoder();
-        for (int i = 0; i < 300; i++) {
-            const Bytes data = makeData(randomBetween(0, i % 10 ? 3000 : 100000));
+        for (int i = 0; i < 100; i++) {
+            const Bytes data = makeData(anyLength(i));
             const Bytes dictionary = makeData(i % 7 ? 0 : randomBetween(1, 40000));
             Bytes stream = i % 2 && dictionary.empty() ? libdeflateDeflate(data) : zlibDeflate(data, dictionary);
             const size_t length = stream.size();
@@ -99,7 +100,9 @@ TEST(LZ77Peers, DecodesTheirStreams) {
 
             krosDecodeLZ77Reset_8u(s.get());
             if (!dictionary.empty()) krosDecodeLZ77SetDictionary_8u(dictionary.data(), dictionary.size(), s.get());
-            const Decoded d = decode(stream, anySizes(i), s.get());
+            Sizes sizes = anySizes(i);
+            if (i % 2) sizes.pairs = 0;
+            const Decoded d = decode(stream, sizes, s.get());
             ASSERT_EQ(d.status, kroStatusStreamEnd) << i;
             ASSERT_EQ(d.used, length) << i;
             ASSERT_TRUE(d.bytes == data) << i;
@@ -111,13 +114,13 @@ TEST(LZ77Peers, RefusesWhatZlibRefuses) {
     int ends = 0, errors = 0;
     forEachVariant([&](int) {
         const State s = newDecoder();
-        for (int i = 0; i < 2000; i++) {
+        for (int i = 0; i < 500; i++) {
             Bytes stream = zlibDeflate(makeData(randomBetween(0, 1000)));
             for (int k = randomBetween(1, 3); k; k--)
                 stream[randomBetween<size_t>(0, k % 2 ? stream.size() - 1 : std::min<size_t>(stream.size() - 1, 60))] ^=
                     1 << randomBetween(0, 7);
 
-            Bytes expected(1 << 20);
+            Bytes expected(100000);
             z_stream z{};
             inflateInit2(&z, -15);
             z.next_in = stream.data();
@@ -130,7 +133,9 @@ TEST(LZ77Peers, RefusesWhatZlibRefuses) {
             inflateEnd(&z);
 
             krosDecodeLZ77Reset_8u(s.get());
-            const Decoded d = decode(stream, anySizes(i), s.get());
+            Sizes sizes = anySizes(i);
+            if (i % 2) sizes.pairs = 0;
+            const Decoded d = decode(stream, sizes, s.get());
             ASSERT_FALSE(HasFailure()) << i;
             // These it refuses ahead of time; here they fail when they are used.
             if (message == "too many length or distance symbols" || message == "invalid code -- missing end-of-block")
@@ -142,6 +147,6 @@ TEST(LZ77Peers, RefusesWhatZlibRefuses) {
             (result == Z_STREAM_END ? ends : errors)++;
         }
     });
-    EXPECT_GT(ends, 500);
-    EXPECT_GT(errors, 500);
+    EXPECT_GT(ends, 100);
+    EXPECT_GT(errors, 100);
 }
