@@ -5,28 +5,46 @@
 
 namespace kro::KRO_VARIANT {
 
+#if KRO_SIMD
+
+namespace {
+
+uint32_t addUp(__m128i v) {
+    v = _mm_add_epi32(v, _mm_shuffle_epi32(v, 0x4E));
+    return _mm_cvtsi128_si32(_mm_add_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
+}
+
+}  // namespace
+
+#endif
+
 uint32_t updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
     constexpr uint32_t kModulus = 65521;
-    constexpr size_t kMost = 5552;  // bytes until the sums may overflow
-    constexpr int kLanes = 16;
+    constexpr size_t kMost = 2048;  // bytes until the sums may overflow: with vectors those of each column
     uint32_t a = adler & 0xFFFF, b = adler >> 16;
     while (n) {
         size_t part = n < kMost ? n : kMost;
         n -= part;
-        // Each lane sums up every 16th byte, and its own sums.
-        const size_t steps = part / kLanes;
-        uint32_t sums[kLanes] = {}, sumsOfSums[kLanes] = {};
-        for (size_t i = 0; i < steps; i++, p += kLanes)
-            for (int k = 0; k < kLanes; k++) {
-                sums[k] += p[k];
-                sumsOfSums[k] += sums[k];
-            }
-        b += static_cast<uint32_t>(steps * kLanes) * a;
-        for (int k = 0; k < kLanes; k++) {
-            a += sums[k];
-            b += kLanes * sumsOfSums[k] - k * sums[k];
+#if KRO_SIMD
+        // Sums up all bytes, the sums before each step, and the columns, whose bytes count 16 times to once in their
+        // step.
+        const __m128i zero = _mm_setzero_si128();
+        __m128i sum = zero, earlierSums = zero, low = zero, high = zero;
+        const size_t vectorised = part / 16 * 16;
+        for (const uint8_t *const end = p + vectorised; p != end; p += 16) {
+            const __m128i v = load16Bytes(p);
+            earlierSums = _mm_add_epi32(earlierSums, sum);
+            sum = _mm_add_epi32(sum, _mm_sad_epu8(v, zero));
+            low = _mm_add_epi16(low, widenLow8u(v));
+            high = _mm_add_epi16(high, widenHigh8u(v));
         }
-        for (part %= kLanes; part; part--) b += a += *p++;
+        const __m128i columns = _mm_add_epi32(_mm_madd_epi16(low, _mm_setr_epi16(16, 15, 14, 13, 12, 11, 10, 9)),
+                                              _mm_madd_epi16(high, _mm_setr_epi16(8, 7, 6, 5, 4, 3, 2, 1)));
+        b += static_cast<uint32_t>(vectorised) * a + addUp(_mm_add_epi32(_mm_slli_epi32(earlierSums, 4), columns));
+        a += addUp(sum);
+        part -= vectorised;
+#endif
+        for (; part; part--) b += a += *p++;
         a %= kModulus;
         b %= kModulus;
     }

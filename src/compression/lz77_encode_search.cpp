@@ -68,9 +68,10 @@ class Search {
         uint32_t &head = s.heads[hashAt(i)];
         const uint32_t distance = here - head;
         head = here;
-        if (level > 0)
-            s.links[here % kWindowSize] =
-                static_cast<uint16_t>(here - (distance < kWindowSize ? distance : kWindowSize));
+        if (level > 0) {
+            const uint32_t last = here - (distance < kWindowSize ? distance : kWindowSize);
+            s.links[here % kWindowSize] = last % 65536 | s.links[last % kWindowSize] << 16;
+        }
         return distance;
     }
 
@@ -100,20 +101,27 @@ class Search {
         const uint8_t *const p = src + i;
         int offset = least == 2 ? 0 : least - 3;
         uint32_t mask = least == 2 ? 0xFFFFFF : 0xFFFFFFFF, wanted = load<uint32_t>(p + offset) & mask;
-        for (int k = 0; k < kCandidates; k++) {
+        const auto tryCandidate = [&] {
             const uint8_t *const candidate = (distance > i ? window : src) + i - distance;
-            if ((load<uint32_t>(candidate + offset) & mask) == wanted) {
-                const int n = matchLength(p, candidate, max);
-                if (n > best.length) {
-                    best = {n, distance};
-                    if (n == max) break;
-                    offset = n - 3;
-                    mask = 0xFFFFFFFF;
-                    wanted = load<uint32_t>(p + offset);
-                }
-            }
-            distance = static_cast<uint16_t>(here - s.links[(here - distance) % kWindowSize]);
+            if ((load<uint32_t>(candidate + offset) & mask) != wanted) return;
+            const int n = matchLength(p, candidate, max);
+            if (n <= best.length) return;
+            best = {n, distance};
+            if (n == max) return;
+            offset = n - 3;
+            mask = 0xFFFFFFFF;
+            wanted = load<uint32_t>(p + offset);
+        };
+        for (int k = 0; k < kCandidates; k += 2) {
+            // One link leads to the next two candidates, since it takes longer to load than they.
+            const uint32_t link = level == 0 ? 0 : s.links[(here - distance) % kWindowSize];
+            tryCandidate();
+            if (level == 0 || best.length == max) break;
+            distance = static_cast<uint16_t>(here - link);
             if (distance > farthest) break;
+            tryCandidate();
+            distance = static_cast<uint16_t>(here - (link >> 16));
+            if (best.length == max || distance > farthest) break;
         }
         return best;
     }

@@ -17,7 +17,7 @@ struct Encoder : LZ77State {
     // The search. Positions count the source's bytes modulo 2^32.
     uint32_t position, windowStart;  // of the next byte, and of the first one in the window
     uint32_t heads[32768];           // the last position of each hash
-    uint16_t links[32768];           // by position, the one before it with the same hash; modulo 2^16
+    uint32_t links[32768];  // by position, the one before it with the same hash, and the one before that; 16 bits each
     uint8_t window[65536];
 
     // The block coders
