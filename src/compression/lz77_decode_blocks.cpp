@@ -31,8 +31,7 @@ class BitReader {
     }
     void skipToByte() { skip(count % 8); }
 
-    // Returns the whole bytes that this call took and didn't use. Those of earlier calls may have been in other
-    // buffers.
+    // Returns the whole bytes that this call took and didn't use. Those of earlier calls were in other buffers.
     void giveBack() {
         for (; count >= 8 && p > start; count -= 8) p--;
         bits &= (uint64_t{1} << count) - 1;
@@ -67,15 +66,11 @@ class PairOutput {
         store(o, LZ77Pair{static_cast<uint16_t>(byte), 0});
         return o + 1;
     }
-    bool putMatch(LZ77Pair *&o, size_t length, size_t distance) const {
+    static KroStatus putMatch(LZ77Pair *&o, size_t length, size_t distance) {
         store(o++, LZ77Pair{static_cast<uint16_t>(length), static_cast<uint16_t>(distance)});
-        return true;
-    }
-    KroStatus match(size_t length, size_t distance) {
-        putMatch(p, length, distance);
         return kroStatusOk;
     }
-    KroStatus finishMatch() { return kroStatusOk; }
+    static KroStatus finishMatch() { return kroStatusOk; }
     void putBytes(const uint8_t *src, size_t n) {
         while (n--) p = putLiteral(p, *src++);
     }
@@ -91,8 +86,7 @@ class PairOutput {
 template <class Output>
 constexpr bool kWritesPairs = std::is_same_v<Output, PairOutput>;
 
-// Bits in a register, filled without a branch. What stands beyond their count is right too: the next refill finds it
-// again.
+// Bits in a register, filled without a branch. Those beyond their count are right too: the next refill adds them again.
 struct FastBits {
     static constexpr int kWordBits = 8 * sizeof(size_t);
 
@@ -113,15 +107,15 @@ struct FastBits {
 };
 
 // An entry's value with its extra bits, which follow its code.
-inline int extendedValue(DecodeEntry e, uint64_t bits) {
-    return valueOf(e) + static_cast<int>((bits & ((uint64_t{1} << takenBits(e)) - 1)) >> codeBits(e));
+template <class Bits>
+int extendedValue(DecodeEntry e, Bits bits) {
+    return valueOf(e) + static_cast<int>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
 }
 
-// Decodes symbols as long as source and destination have room for any of them, and leaves the block's end to the
-// caller.
+// Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller.
 template <class Output>
 KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
-    constexpr bool wide = FastBits::kWordBits == 64;
+    constexpr bool holdsSymbol = FastBits::kWordBits == 64;
     constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t), kStepItems = 3;  // what a step may read and write
     if (in.end - in.p < kStepSource || out.end - out.p < kStepItems) return kroStatusOk;
     in.giveBack();
@@ -146,7 +140,7 @@ KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
         if (e & kLiteral) {
             putLiteral(e);
             e = litLen();
-            if (!wide) continue;
+            if (!holdsSymbol) continue;
             if (e & kLiteral) {
                 putLiteral(e);
                 e = litLen();
@@ -170,16 +164,16 @@ KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
         const size_t length = extendedValue(e, b.bits);
         b.skip(takenBits(e));
 
-        if (!wide) b.refill();
+        if (!holdsSymbol) b.refill();
         e = tables[kDistanceTable + (b.bits & ((1 << kDistanceFirstBits) - 1))];
-        if (wide) b.refill();
+        if (holdsSymbol) b.refill();
         if ((e & kLink) == kLink) e = longCode(tables, e, b.bits, kDistanceFirstBits);
         if (e & kSpecial) {
             status = kroStatusBadSize;
             break;
         }
         size_t distance;
-        if (wide) {
+        if (holdsSymbol) {
             distance = extendedValue(e, b.bits);
             b.skip(takenBits(e));
         } else {
@@ -190,13 +184,8 @@ KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
             b.skip(extra);
         }
         e = litLen();
-        if (!out.putMatch(o, length, distance)) {
-            out.p = o;
-            status = out.match(length, distance);
-            o = out.p;
-            if (status) break;
-        }
-    } while (b.p <= lastSource && o <= lastRoom);
+        status = out.putMatch(o, length, distance);
+    } while (!status && b.p <= lastSource && o <= lastRoom);
 
     in.p = b.p;
     in.count = b.count;
@@ -242,7 +231,7 @@ KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeEntry *tables, D
         if (takenBits(e) + takenBits(d) > in.count) return kroStatusNeedMoreInput;
         const int length = extendedValue(e, in.bits), distance = extendedValue(d, rest);
         in.skip(takenBits(e) + takenBits(d));
-        if (const KroStatus status = out.match(length, distance)) return status;
+        if (const KroStatus status = out.putMatch(out.p, length, distance)) return status;
     }
 }
 
@@ -374,12 +363,14 @@ KroStatus decodeHuffmanBlock(KroHuffMode type, const uint8_t **ppSrc, int32_t *p
     if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, kWritesPairs<Output>))
         return status;
     Decoder &s = *static_cast<Decoder *>(pState);
-    const bool skip = kWritesPairs<Output> && (flush == kroFlushSync || flush == kroFlushFull);
-    if (!skip && *pDstLen == 0) return kroStatusDestinationFull;
-    if (!skip && s.step != kAtBlockHeader && s.blockType != type) return kroStatusError;
+    const bool seeksFlush = kWritesPairs<Output> && (flush == kroFlushSync || flush == kroFlushFull);
+    if (!seeksFlush) {
+        if (*pDstLen == 0) return kroStatusDestinationFull;
+        if (s.step != kAtBlockHeader && s.blockType != type) return kroStatusError;
+    }
     return decodeBuffers<Output>(ppSrc, pSrcLen, ppDst, pDstLen, s, [&](BitReader &in, Output &out) {
+        if (seeksFlush) return findFlush(in, s);
         KroStatus status = kroStatusOk;
-        if (skip) return findFlush(in, s);
         if (s.step == kAtBlockHeader) status = readBlockHeader(in, s, type);
         if (!status && s.step != kAtSymbol) status = readCodes(in, s);
         return status ? status : decodeSymbols(in, out, type == kroHuffModeFixed ? fixedTables.tables : s.tables, s);

@@ -11,29 +11,28 @@ KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, u
     if (*pSrcLen == 0 && !s.copyLength) return kroStatusOk;
     if (*pDstLen == 0) return kroStatusDestinationFull;
 
-    const auto *pair = anyAddress(*ppSrc), *const end = pair + *pSrcLen;
     ByteOutput out(s, *ppDst, *pDstLen);
     KroStatus status = out.finishMatch();
     uint8_t *o = out.p;
-    for (; !status && pair != end; pair++) {
-        const LZ77Pair v = pair->v;
+    int32_t used = 0;
+    while (!status && used < *pSrcLen) {
         if (o == out.end) {
             status = kroStatusDestinationFull;
             break;
         }
-        if (!v.distance) {
-            o = ByteOutput::putLiteral(o, v.lengthOrLiteral);
-        } else if (!out.putMatch(o, v.lengthOrLiteral, v.distance)) {
-            out.p = o;
-            status = out.match(v.lengthOrLiteral, v.distance);
-            o = out.p;
+        const LZ77Pair pair = load<LZ77Pair>(*ppSrc + used);
+        if (!pair.distance) {
+            o = ByteOutput::putLiteral(o, pair.lengthOrLiteral);
+        } else {
+            status = out.putMatch(o, pair.lengthOrLiteral, pair.distance);
             if (status == kroStatusError) break;
         }
+        used++;
     }
     out.p = o;
     out.finish(ppDst, pDstLen);
-    *pSrcLen = static_cast<int32_t>(end - pair);
-    *ppSrc += pair - anyAddress(*ppSrc);
+    *ppSrc += used;
+    *pSrcLen -= used;
     return !status && s.streamEnded ? kroStatusStreamEnd : status;
 }
 

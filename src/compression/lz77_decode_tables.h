@@ -17,7 +17,7 @@ constexpr DecodeEntry kLiteral = 0x8000, kSpecial = 0x4000, kLink = 0x6000, kBlo
 // All tables of a block: an entry for every pattern of a code's first bits, then those of the longer codes. At least
 // two such codes share their first bits, and have room for the longest code. The code-length code, which is only needed
 // before, takes the place of the distances.
-constexpr int kLitLenFirstBits = 11, kDistanceFirstBits = 8, kCodeLengthFirstBits = 7;
+constexpr int kLitLenFirstBits = 11, kDistanceFirstBits = 9, kCodeLengthFirstBits = 7;
 constexpr int kDistanceTable = 1 << kLitLenFirstBits;
 constexpr int kLongLitLens = kDistanceTable + (1 << kDistanceFirstBits);
 constexpr int kLongDistances = kLongLitLens + 288 / 2 * (1 << (15 - kLitLenFirstBits));

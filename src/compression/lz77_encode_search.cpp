@@ -136,19 +136,9 @@ constexpr size_t kWindowRoom = sizeof(Encoder::window) - kMaxMatch;  // the star
 
 // Keeps the last bytes of what was searched.
 void remember(Encoder &s, const uint8_t *src, size_t n) {
-    size_t used = s.position - s.windowStart;
+    const size_t used = addToWindow(s.window, kWindowRoom, s.position - s.windowStart, src, n);
     s.position += static_cast<uint32_t>(n);
-    if (n > kWindowSize) {
-        src += n - kWindowSize;
-        n = kWindowSize;
-    }
-    if (used + n > kWindowRoom) {
-        const size_t kept = kWindowSize - n;
-        std::memmove(s.window, s.window + used - kept, kept);
-        used = kept;
-    }
-    std::memcpy(s.window + used, src, n);
-    s.windowStart = s.position - static_cast<uint32_t>(used + n);
+    s.windowStart = s.position - static_cast<uint32_t>(used);
 }
 
 }  // namespace

@@ -73,7 +73,7 @@ void reset(Decoder &s) {
     s.bitCount = 0;
     s.step = kAtBlockHeader;
     s.finalBlock = s.streamEnded = s.copyLength = 0;
-    s.windowPos = s.history = 0;
+    s.windowFill = 0;
 }
 
 void init(Decoder &s) {
@@ -194,9 +194,7 @@ KroStatus KRO_CALL krosDecodeLZ77SetDictionary_8u(const uint8_t *pDictionary, in
     if (anyNull(pDictionary, pState)) return kroStatusNullPointer;
     if (dictLen < 1) return kroStatusBadSize;
     Decoder &s = *static_cast<Decoder *>(pState);
-    s.history = dictLen < static_cast<int32_t>(kWindowSize) ? dictLen : kWindowSize;
-    s.windowPos = s.history % kWindowSize;
-    std::memcpy(s.window, pDictionary + dictLen - s.history, s.history);
+    s.windowFill = addToWindow(s.window, kDecoderWindow, 0, pDictionary, dictLen);
     return kroStatusOk;
 }
 
