@@ -106,6 +106,31 @@ static void dv(void) {
     check(kroiDCT2x4x8Inv_16s_C1I(blocks) == kroStatusOk, "the 2-4-8 transform");
 }
 
+static void deflate(void) {
+    static const char text[] = "deflate deflate deflate deflate deflate";
+    const uint8_t *src = (const uint8_t *)text;
+    int32_t left = sizeof text, slots = 50, count, room = 50, size, textRoom = sizeof text;
+    LZ77Pair pairs[50], *end = pairs;
+    const LZ77Pair *block = pairs;
+    uint8_t stream[50], back[sizeof text], *dst = stream, *backEnd = back;
+    LZ77State *encoder, *decoder;
+    krosEncodeLZ77InitAlloc_8u(2, kroChecksumAdler32, &encoder);
+    krosEncodeLZ77_8u(&src, &left, &end, &slots, kroFlushFinish, encoder);
+    krosEncodeLZ77SetStatus_8u(kroLZ77Coding, encoder);
+    count = (int32_t)(end - pairs);
+    check(krosEncodeLZ77FixedHuff_8u(&block, &count, &dst, &room, kroFlushFinish, encoder) == kroStatusStreamEnd,
+          "deflate");
+    krosLZ77Free_8u(encoder);
+
+    krosDecodeLZ77InitAlloc_8u(0, &decoder);
+    src = stream;
+    size = (int32_t)(dst - stream);
+    check(krosDecodeLZ77FixedHuffFull_8u(&src, &size, &backEnd, &textRoom, 0, decoder) == kroStatusStreamEnd &&
+              src == dst && !memcmp(back, text, sizeof text),
+          "inflate");
+    krosLZ77Free_8u(decoder);
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
@@ -117,5 +142,6 @@ int main(int argc, char **argv) {
     jpegXr();
     filters();
     dv();
+    deflate();
     return failures != 0;
 }

@@ -21,53 +21,113 @@ KRO_API void KRO_CALL krosHuffFree_8u(HuffState *pState);
 KRO_API void KRO_CALL krosGITFree_8u(GITState *pState);
 KRO_API void KRO_CALL krosMTFFree_8u(MTFState *pState);
 
-/* Deflate */
+/* Deflate (RFC 1951)
 
+   Encoding goes in two steps. krosEncodeLZ77_8u finds literals and matches in the source, the pairs; a coder writes
+   them as a block. Decoding goes by blocks, to bytes at once or by way of pairs. Everything works in pieces of any
+   size, down to single bytes. Calls move the pointers and lower the lengths that they get by reference. What they
+   return: 0   done: the source is used up, or a block ended that isn't the last 32  the source ended; go on with more
+   of it 33  the destination is full; go on with more room, and with what is left of the source 34  the last block
+   ended; a decoder's source pointer then stands behind it -2  a call out of order, a header of another block type, or a
+   match that reaches back before the data -6  a negative length, or damaged data; start anew with Reset
+
+   The headers of zlib and gzip files are up to the caller; krosEncodeLZ77Flush_8u writes what follows the data. */
+
+/* A literal byte with distance 0, or a match: 3 to 258 bytes that repeat those 1 to 32768 before. */
 typedef struct {
     uint16_t lengthOrLiteral, distance;
 } LZ77Pair;
+
+/* The types of blocks */
 typedef int32_t KroHuffMode;
 enum { kroHuffModeFixed = 0, kroHuffModeDynamic = 1, kroHuffModeStored = 2 };
+
+/* What an encoder's call ends with: nothing; a point that decoders can find, where all bytes so far are written (sync),
+   and behind which nothing refers back either (full); or the stream. */
 enum { kroFlushNone = 0, kroFlushSync = 1, kroFlushFull = 2, kroFlushFinish = 3 };
+
+/* What follows the data: nothing of use, Adler-32 (zlib), or CRC-32 and the length (gzip) */
 enum { kroChecksumNone = 0, kroChecksumAdler32 = 1, kroChecksumCrc32 = 2 };
+
+/* What an encoder is about to do */
 enum { kroLZ77Ready = 0, kroLZ77Searching = 1, kroLZ77Coding = 2, kroLZ77Closing = 3 };
 
+/* The encoder's state, in the caller's memory of GetSize bytes or allocated; krosLZ77Free_8u releases the latter. It
+   can't be copied or moved. Levels are 0 (fast), 1 and 2 (small); any other counts as 1. Reset begins a new stream with
+   the same settings. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetSize_8u(int32_t *pSize);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77Init_8u(int32_t level, int32_t checksumKind, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77InitAlloc_8u(int32_t level, int32_t checksumKind, LZ77State **ppLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77Reset_8u(LZ77State *pLZ77State);
+
+/* A stream goes like this, with the same flush for the search and the coder:
+     krosEncodeLZ77_8u            the pairs of a block
+     krosEncodeLZ77SetStatus_8u   kroLZ77Coding: a block begins
+     krosEncodeLZ77SelectHuffMode_8u, if the caller has no preference
+     the coder of that type       until it returns 0, or 34 with kroFlushFinish once all of the source is searched
+     krosEncodeLZ77SetStatus_8u   after the last block: kroLZ77Closing
+     krosEncodeLZ77Flush_8u       the checksum
+
+   The state has room for 65280 pairs, which GetPairs gives; any other array does as well. The coders don't use what is
+   set here: it is a place for callers to keep a position and a length. kroLZ77Searching sets them to 0 and 65280, even
+   for a smaller array of the caller; kroLZ77Coding makes the position the length, and 0 the position. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetStatus_8u(int32_t status, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetStatus_8u(int32_t *pStatus, const LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
                                                      const LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
                                                      LZ77State *pLZ77State);
+
+/* Bytes that both sides know before the stream begins; the last 32768 count. -2 unless the status is kroLZ77Ready. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t dictLen, LZ77State *pLZ77State);
+
+/* Finds pairs, at most *pPairCount. Matches never reach the last 2 or 3 bytes of a call's source: pass 64 KB or more at
+   a time where you can. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppPairs,
                                              int32_t *pPairCount, int32_t flush, LZ77State *pLZ77State);
+
+/* Names the block type that takes the least room for these pairs. Until a block begins or the search goes on, it keeps
+   to its answer, whatever the pairs. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SelectHuffMode_8u(const LZ77Pair *pSrc, int32_t srcLen, KroHuffMode *pHuffMode,
                                                            LZ77State *pLZ77State);
+
+/* Write a block of these pairs, all of which belong to its first call; the stored form takes the bytes that the pairs
+   stand for. After 0 with kroFlushNone some of the output may still wait for the next block. Bytes of the destination
+   behind those written may change. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77FixedHuff_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                                       int32_t *pDstLen, int32_t flush, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77DynamicHuff_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                                         int32_t *pDstLen, int32_t flush, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                                         int32_t *pDstLen, int32_t flush, LZ77State *pLZ77State);
+
+/* Writes the 4 bytes of Adler-32, or 8 bytes. Room that is used up to the last byte gives 33; the next call returns 0.
+ */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ77State *pLZ77State);
 
+/* The decoder's state, as above. It computes no checksum and ignores its kind. CopyState copies everything to another
+   state, which keeps its own array of pairs and gets as many of them as it has room for. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetSize_8u(int32_t *pSize);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77Init_8u(int32_t checksumKind, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77InitAlloc_8u(int32_t checksumKind, LZ77State **ppState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77Reset_8u(LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77State *pDstState);
+
+/* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
                                                      const LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
                                                      LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetStatus_8u(int32_t *pStatus, const LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetStatus_8u(int32_t status, LZ77State *pState);
+
+/* The dictionary that the encoder had, right after Init or Reset. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetDictionary_8u(const uint8_t *pDictionary, int32_t dictLen,
                                                           LZ77State *pState);
+
+/* To bytes: ask for the type of the next block, and call its decoder until it returns 0 or 34. The type is known from
+   the block's header on, so one may ask before every call. The destination need not go on where the last call's ended.
+   flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                                                          KroHuffMode *pBlockType, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuffFull_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
@@ -76,12 +136,19 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuffFull_8u(const uint8_t **ppSr
                                                             int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                                         int32_t *pDstLen, LZ77State *pState);
+
+/* To pairs: each decoder returns -2 for blocks of the other types, so that one can try them in turn. Don't ask for the
+   type of stored blocks first. With kroFlushSync or kroFlushFull the first two skip everything up to the next such
+   point of the encoder, and return 0 there: the way to go on behind damaged data. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                       int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                         int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                        int32_t *pDstLen, LZ77State *pState);
+
+/* Writes the bytes that pairs stand for. Returns 34 for the last ones of a stream whose final block is decoded, and 33
+   while part of a match waits for room, even when no pairs are left. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                              int32_t *pDstLen, int32_t flush, LZ77State *pState);
 

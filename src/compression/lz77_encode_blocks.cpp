@@ -138,6 +138,7 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     const LZ77Pair *const pairs = *ppSrc;
     const int32_t count = *pSrcLen;
+    // A block begins where the caller announced one, or where the rest of another type's block comes to this coder.
     const bool isOpen = s.codedBlock != kNoBlock, begins = s.blockOpened || (isOpen && s.codedBlock != type && count);
     const bool isSelected = type == kroHuffModeDynamic && s.selectedMode != kNoBlock && s.selectedPairs == pairs &&
                             count <= s.selectedCount;

@@ -22,8 +22,8 @@ struct Match {
     uint32_t distance;
 };
 
-// Finds literals and matches in the source of one call. Level 0 looks at the last position with the same hash, level 1
-// at up to 16, level 2 at up to 512, and prefers a longer match that begins one byte later.
+// Finds literals and matches in the source of one call. Level 0 looks at the last place with the same hash, level 1 at
+// up to 16. Level 2 looks at up to 512, and leaves a match for a longer one that begins a byte later.
 template <int level>
 class Search {
   public:
@@ -62,7 +62,7 @@ class Search {
         return i;
     }
 
-    // Makes a position known and returns the distance to the last one with the same hash.
+    // Enters a position into the hash table and returns the distance to the last one there.
     uint32_t enter(size_t i) {
         const uint32_t here = position(i);
         uint32_t &head = s.heads[hashAt(i)];
@@ -97,7 +97,7 @@ class Search {
         const uint32_t farthest = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
         if (distance > farthest || max < kMinMatch || max <= least) return best;
 
-        // A longer match has the same last four bytes up to its next one, the shortest one three.
+        // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
         const uint8_t *const p = src + i;
         int offset = least == 2 ? 0 : least - 3;
         uint32_t mask = least == 2 ? 0xFFFFFF : 0xFFFFFFFF, wanted = load<uint32_t>(p + offset) & mask;
