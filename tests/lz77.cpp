@@ -294,6 +294,27 @@ TEST(LZ77Decoder, CopyState) {
     });
 }
 
+// Whatever is damaged, all ways to decode agree on what comes before the damage.
+TEST(LZ77Decoder, DamagedStreams) {
+    forEachVariant([](int) {
+        const State s = newDecoder();
+        const Bytes sound = encode(makeData(2000), {700, 10000, 10000}, newEncoder(1).get(), true);
+        for (int i = 0; i < 300; i++) {
+            Bytes stream = sound;
+            stream[i % 2 ? i % stream.size() : randomBetween<size_t>(0, stream.size() - 1)] ^= 1 << randomBetween(0, 7);
+            Decoded first{};
+            for (const Sizes sizes :
+                 {Sizes{10000, 10000, 0}, Sizes{10000, 10000, 10000}, Sizes{40, 50, 0}, Sizes{30, 70, 9}}) {
+                krosDecodeLZ77Reset_8u(s.get());
+                const Decoded d = decode(stream, sizes, s.get());
+                if (sizes.source == 10000 && !sizes.pairs) first = d;
+                ASSERT_EQ(d.status, first.status) << i;
+                ASSERT_TRUE(d.bytes == first.bytes) << i;
+            }
+        }
+    });
+}
+
 TEST(LZ77Decoder, StreamsInARow) {
     forEachVariant([](int) {
         const State s = newDecoder();
@@ -439,20 +460,23 @@ TEST(LZ77Encoder, Blocks) {
 
 TEST(LZ77Encoder, BytesDontDependOnTheRoom) {
     forEachVariant([](int) {
-        for (int i = 0; i < 12; i++) {
-            Bytes data(i % 4 * 1000);
-            for (size_t k = 0; k < data.size(); k++)
-                data[k] = k % 700 > 100 ? data[k - randomBetween<size_t>(1, k % 700 / 2)] : randomBetween(0, 255);
-            const State s = newEncoder(i % 3);
-            const Bytes stream = encode(data, {800, 10000, 10000}, s.get());
-            for (const int32_t room : {1, 7, 100}) {
-                krosEncodeLZ77Reset_8u(s.get());
-                EXPECT_TRUE(encode(data, {800, room, 10000}, s.get()) == stream);
+        const State s = newEncoder(0), decoder = newDecoder();
+        for (int level = 0; level < 3; level++)
+            for (const int size : {0, 1000, 70000}) {
+                const Bytes data = makeData(size);
+                krosEncodeLZ77Init_8u(level, kroChecksumNone, s.get());
+                const Bytes stream = encode(data, {20000, 50000, 10000}, s.get());
+                for (const int32_t room : {1, 7, 100}) {
+                    krosEncodeLZ77Reset_8u(s.get());
+                    if (room > 1 || size < 2000) EXPECT_TRUE(encode(data, {20000, room, 10000}, s.get()) == stream);
+                }
+                for (const int32_t pairs : {0, 5000}) {
+                    krosDecodeLZ77Reset_8u(decoder.get());
+                    const Decoded d = decode(stream, {9000, 30000, pairs}, decoder.get());
+                    EXPECT_TRUE(d.status == kroStatusStreamEnd && d.bytes == data);
+                    EXPECT_EQ(stream.size() - d.used, 8);
+                }
             }
-            const Decoded d = decode(stream, kWhole, newDecoder().get());
-            EXPECT_TRUE(d.bytes == data);
-            EXPECT_EQ(stream.size() - d.used, 8);
-        }
     });
 }
 

@@ -6,22 +6,6 @@
 
 namespace {
 
-// Text-like data with repetitions at all distances, runs and noise.
-Bytes makeData(size_t size) {
-    Bytes data = {'.'};
-    while (data.size() < size) {
-        const int kind = randomBetween(0, 9), length = randomBetween(1, kind == 0 ? 2000 : 40);
-        const size_t from = randomBetween<size_t>(0, data.size() - 1);
-        for (int i = 0; i < length; i++)
-            data.push_back(kind == 0  ? randomBetween(0, 255)
-                           : kind < 4 ? "etaoin shrdlu"[randomBetween(0, 12)]
-                           : kind < 6 ? data.back()
-                                      : data[from + i]);
-    }
-    data.resize(size);
-    return data;
-}
-
 Bytes gunzip(const Bytes &stream, size_t size) {
     Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255}, out(size + 1);
     file.insert(file.end(), stream.begin(), stream.end());

@@ -59,6 +59,22 @@ struct Source : Buffer<T, const T *> {
     }
 };
 
+// Text-like data with repetitions at all distances, runs and noise.
+inline Bytes makeData(size_t size) {
+    Bytes data = {'.'};
+    while (data.size() < size) {
+        const int kind = randomBetween(0, 9), length = randomBetween(1, kind == 0 ? 2000 : 40);
+        const size_t from = randomBetween<size_t>(0, data.size() - 1);
+        for (int i = 0; i < length; i++)
+            data.push_back(kind == 0  ? randomBetween(0, 255)
+                           : kind < 4 ? "etaoin shrdlu"[randomBetween(0, 12)]
+                           : kind < 6 ? data.back()
+                                      : data[from + i]);
+    }
+    data.resize(size);
+    return data;
+}
+
 // How much a call gets: of the source, of room for bytes, and for pairs.
 struct Sizes {
     int32_t source, room, pairs;
