@@ -1,6 +1,7 @@
 // Deflate streams beside zlib and libdeflate. Each of our levels stands beside the zlib level that compresses as well;
 // the counter is the stream's size in per cent.
 #include <benchmark/benchmark.h>
+#include <dlfcn.h>
 #include <kro/kro.h>
 #include <libdeflate.h>
 #include <zlib.h>
@@ -38,8 +39,11 @@ Bytes makePicture() {
     return picture;
 }
 
+// This library's own file
 Bytes readProgram() {
-    std::ifstream file("/proc/self/exe", std::ios::binary);
+    Dl_info info;
+    dladdr(reinterpret_cast<void *>(krodcInit), &info);
+    std::ifstream file(info.dli_fname, std::ios::binary);
     return Bytes(std::istreambuf_iterator<char>(file), {});
 }
 

@@ -9,9 +9,18 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-uint32_t addUp(__m128i v) {
-    v = _mm_add_epi32(v, _mm_shuffle_epi32(v, 0x4E));
-    return _mm_cvtsi128_si32(_mm_add_epi32(v, _mm_shuffle_epi32(v, 0xB1)));
+// Vectors of 16 bytes, or 32 with AVX2, which halve the time here
+constexpr int kStep = kVariant == 6 ? 32 : 16;
+typedef uint16_t Words __attribute__((vector_size(kStep)));
+typedef uint64_t Longs __attribute__((vector_size(kStep)));
+
+// The sums of each 8 bytes
+inline Longs addBytes(Words v) {
+#if KRO_VARIANT_INDEX == 6
+    return (Longs)_mm256_sad_epu8((__m256i)v, _mm256_setzero_si256());
+#else
+    return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128());
+#endif
 }
 
 }  // namespace
@@ -20,29 +29,30 @@ uint32_t addUp(__m128i v) {
 
 uint32_t updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
     constexpr uint32_t kModulus = 65521;
-    constexpr size_t kMost = 2048;  // bytes until the sums may overflow: with vectors those of each column
+    constexpr size_t kMost = 4096;  // bytes until a sum may overflow
     uint32_t a = adler & 0xFFFF, b = adler >> 16;
     while (n) {
         size_t part = n < kMost ? n : kMost;
         n -= part;
 #if KRO_SIMD
-        // Sums up all bytes, the sums before each step, and the columns, whose bytes count 16 times to once in their
-        // step.
-        const __m128i zero = _mm_setzero_si128();
-        __m128i sum = zero, earlierSums = zero, low = zero, high = zero;
-        const size_t vectorised = part / 16 * 16;
-        for (const uint8_t *const end = p + vectorised; p != end; p += 16) {
-            const __m128i v = load16Bytes(p);
-            earlierSums = _mm_add_epi32(earlierSums, sum);
-            sum = _mm_add_epi32(sum, _mm_sad_epu8(v, zero));
-            low = _mm_add_epi16(low, widenLow8u(v));
-            high = _mm_add_epi16(high, widenHigh8u(v));
+        // b counts each byte as often as there are bytes from there on: whole steps first, then its place in the step.
+        Longs sum = {}, earlierSums = {};
+        Words even = {}, odd = {};
+        const size_t steps = part / kStep;
+        for (size_t i = 0; i < steps; i++, p += kStep) {
+            const Words v = load<Words>(p);
+            earlierSums += sum;
+            sum += addBytes(v);
+            even += v & 255;
+            odd += v >> 8;
         }
-        const __m128i columns = _mm_add_epi32(_mm_madd_epi16(low, _mm_setr_epi16(16, 15, 14, 13, 12, 11, 10, 9)),
-                                              _mm_madd_epi16(high, _mm_setr_epi16(8, 7, 6, 5, 4, 3, 2, 1)));
-        b += static_cast<uint32_t>(vectorised) * a + addUp(_mm_add_epi32(_mm_slli_epi32(earlierSums, 4), columns));
-        a += addUp(sum);
-        part -= vectorised;
+        b += static_cast<uint32_t>(steps * kStep) * a;
+        for (int i = 0; i < kStep / 8; i++) {
+            a += static_cast<uint32_t>(sum[i]);
+            b += static_cast<uint32_t>(earlierSums[i]) * kStep;
+        }
+        for (int i = 0; i < kStep / 2; i++) b += even[i] * (kStep - 2 * i) + odd[i] * (kStep - 2 * i - 1);
+        part %= kStep;
 #endif
         for (; part; part--) b += a += *p++;
         a %= kModulus;
@@ -55,16 +65,14 @@ uint32_t updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
 
 namespace {
 
-#define KRO_CLMUL __attribute__((target("pclmul")))
-
 // Moves x ahead by as many bits as the constants stand for, and adds what is there.
-KRO_CLMUL inline __m128i fold(__m128i x, __m128i constants, __m128i there) {
+__attribute__((target("pclmul"))) inline __m128i fold(__m128i x, __m128i constants, __m128i there) {
     const __m128i low = _mm_clmulepi64_si128(x, constants, 0x00), high = _mm_clmulepi64_si128(x, constants, 0x11);
     return _mm_xor_si128(_mm_xor_si128(low, high), there);
 }
 
-// x^n modulo the generator for the low and the high half of a fold by 512 and 128 bits
-KRO_CLMUL uint32_t crc32ByFolding(uint32_t crc, const uint8_t *p, size_t n) {
+// For at least 64 bytes. The constants are powers of x modulo the generator, for both halves of a fold.
+__attribute__((target("pclmul"))) uint32_t crc32ByFolding(uint32_t crc, const uint8_t *p, size_t n) {
     const __m128i by512 = _mm_set_epi64x(0x1C6E41596, 0x154442BD4), by128 = _mm_set_epi64x(0x0CCAA009E, 0x1751997D0);
     __m128i x0 = _mm_xor_si128(load16Bytes(p), _mm_cvtsi32_si128(static_cast<int>(~crc))), x1 = load16Bytes(p + 16),
             x2 = load16Bytes(p + 32), x3 = load16Bytes(p + 48);

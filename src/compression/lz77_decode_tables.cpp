@@ -48,6 +48,7 @@ constexpr unsigned nextCode(unsigned code, int length) {
     return bit ? (code & (bit - 1)) | bit : 0;
 }
 
+// Enters a code into its table; false: the lengths form none.
 constexpr bool enterCode(const uint8_t *lengths, int count, const Alphabet &alphabet, DecodeEntry *tables) {
     int symbolsOf[kMaxCodeBits + 1] = {}, start[kMaxCodeBits + 2] = {};
     for (int i = 0; i < count; i++) symbolsOf[lengths[i]]++;
@@ -65,6 +66,7 @@ constexpr bool enterCode(const uint8_t *lengths, int count, const Alphabet &alph
     for (int i = 0; i < count; i++)
         if (lengths[i]) sorted[start[lengths[i]]++] = static_cast<uint16_t>(i);
 
+    // The length counts among the bits of the code alone and among all of them.
     const uint16_t *symbol = sorted;
     const auto entry = [&](int length) { return alphabet.symbols[*symbol++] + length * 0x101; };
 

@@ -23,7 +23,7 @@ constexpr int kLongLitLens = kDistanceTable + (1 << kDistanceFirstBits);
 constexpr int kLongDistances = kLongLitLens + 288 / 2 * (1 << (15 - kLitLenFirstBits));
 constexpr int kDecodeTableSize = kLongDistances + 32 / 2 * (1 << (15 - kDistanceFirstBits));
 
-// These enter the code with these lengths, 0 to 15 for each symbol; false: they form no code.
+// These enter the codes whose lengths, 0 to 15 for each symbol, a block's header gives; false: they form no code.
 bool enterCodeLengths(const uint8_t *lengths, DecodeEntry *tables);
 bool enterLitLens(const uint8_t *lengths, int count, DecodeEntry *tables);
 bool enterDistances(const uint8_t *lengths, int count, DecodeEntry *tables);
@@ -42,7 +42,7 @@ constexpr int takenBits(DecodeEntry e) { return e & 63; }
 constexpr int codeBits(DecodeEntry e) { return e >> 8 & 15; }
 constexpr int valueOf(DecodeEntry e) { return e >> 16; }
 
-// The entries for the next bits, which may be fewer than the code needs.
+// The entry for the next bits; it may need more than there are. The first form follows a link.
 inline DecodeEntry longCode(const DecodeEntry *tables, DecodeEntry link, size_t bits, int firstBits) {
     return tables[valueOf(link) + (bits >> firstBits & ((1 << codeBits(link)) - 1))];
 }

@@ -44,7 +44,7 @@ struct SymbolFreq {
 constexpr WrittenCode writtenCode(unsigned bits, int number) { return bits * 32 + number; }
 constexpr int bitsOf(WrittenCode c) { return c % 32; }
 
-// Codes of these lengths, which become their codes. `next` has the first code of each length.
+// Turns lengths into codes. `next` has the first code of each length.
 constexpr void assignCodes(WrittenCode *codes, int count, int *next) {
     for (int i = 0; i < count; i++)
         if (const int length = codes[i]) {
@@ -77,8 +77,8 @@ constexpr BlockCodes makeFixedCodes() {
     return codes;
 }
 
-// Orders by frequency. What it does with equal ones decides which of them get the shorter codes, so it is part of the
-// format that this encoder writes.
+// Orders by frequency. The order among equal ones decides which of them get the shorter codes: another algorithm would
+// change the encoder's output.
 void sortByFrequency(SymbolFreq *f, int low, int high) {
     while (high - low >= 9) {
         const int middle = low + (high - low + 1) / 2;

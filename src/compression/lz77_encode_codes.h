@@ -8,10 +8,9 @@ namespace kro {
 // The bits of a code as they are written, first one lowest, and behind them their number: bits * 32 + number.
 using WrittenCode = uint32_t;
 
+// Literals, the block's end and match lengths from 3 on; distance symbols. Those of lengths include the extra bits.
 struct BlockCodes {
-    WrittenCode
-        litLens[256 + 1 + 256];  // literals, the block's end, then match lengths from 3 on with their extra bits
-    WrittenCode distances[30];
+    WrittenCode litLens[256 + 1 + 256], distances[30];
 };
 
 extern const BlockCodes fixedCodes;
