@@ -143,7 +143,7 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
     const bool isSelected = type == kroHuffModeDynamic && s.selectedMode != kNoBlock && s.selectedPairs == pairs &&
                             count <= s.selectedCount;
     if (s.storedLeft || (count && !isOpen && !begins)) return kroStatusError;
-    if (begins ? !isSelected && !arePairsValid(pairs, count) : count > s.pairsLeft) return kroStatusBadSize;
+    if (begins ? !arePairsValid(pairs, count) : count > s.pairsLeft) return kroStatusBadSize;
 
     BlockWriter out(s, *ppDst, *pDstLen);
     const auto finish = [&](KroStatus status) {
