@@ -6,7 +6,8 @@ set -euo pipefail
 cd "$(dirname "$0")/.."
 
 packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
-          libjpeg62-turbo-dev zlib1g-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev libavcodec-dev)
+          libjpeg62-turbo-dev zlib1g-dev libdeflate-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev
+          libavcodec-dev)
 windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
