@@ -76,6 +76,245 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
 
 /* Entropy coding, prediction, TIFF rows */
 
-/* Colour conversion and chroma sampling */
+/* Colour conversion and chroma sampling
+
+   JPEG's YCbCr: Y, Cb and Cr use the whole range 0..255, grey has Cb = Cr = 128. Planes come in the order Y, Cb, Cr (or
+   R, G, B; C, M, Y, K), pixels with their first channel first. "411" is the library's name for one chroma sample for
+   each 2x2 pixels, elsewhere 4:2:0; "422" has one for two pixels of a row.
+
+   Steps are the bytes from one row to the next, also for 16-bit pixels. A region's size is that of its pixels; 16-bit
+   pixels and samples may lie at odd addresses. Every result is within one unit of the exact conversion, but which of
+   the two it is depends on the processor and, in some functions, on the column: don't compare images byte by byte. */
+
+/* RGB, BGR and 16-bit pixels to three planes of the same size. In 16-bit pixels the channel named first has the low
+   bits; they are widened by zero bits, so that white becomes 248 or 252. Steps must be positive. */
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr_JPEG_8u_P3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                      uint8_t *const pDst[3], int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGB555ToYCbCr_JPEG_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                              uint8_t *const pDst[3], int32_t dstStep,
+                                                              ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr_JPEG_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                              uint8_t *const pDst[3], int32_t dstStep,
+                                                              ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGB565ToYCbCr_JPEG_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                              uint8_t *const pDst[3], int32_t dstStep,
+                                                              ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr_JPEG_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                              uint8_t *const pDst[3], int32_t dstStep,
+                                                              ImageSize roiSize);
+
+/* Pixels of four bytes, whose last one is ignored. Steps may be negative, for images stored upside down; images one
+   pixel wide are refused with kroStatusBadSize. */
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                        int32_t dstStep, ImageSize roiSize);
+
+/* The same with smaller chroma planes: half as wide and, in 411, half as high. The chroma of the mean colour is taken.
+   An odd last column and, in 411, an odd last row is left out, and the result is kroStatusOddSize: pad such images by
+   repeating their last pixels. */
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr411_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr411_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr411_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr411_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr422_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr422_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr422_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr422_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
+                                                           const int32_t dstStep[3], ImageSize roiSize);
+
+/* Only Y. */
+KRO_API KroStatus KRO_CALL kroiRGBToY_JPEG_8u_C3C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                    int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToY_JPEG_8u_C3C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                    int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiRGBToY_JPEG_8u_P3C1R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
+                                                    int32_t dstStep, ImageSize roiSize);
+
+/* CMYK to YCCK and back: 255 - C, 255 - M and 255 - Y are converted as R, G and B, K is copied. */
+KRO_API KroStatus KRO_CALL kroiCMYKToYCCK_JPEG_8u_C4P4R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[4],
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiCMYKToYCCK_JPEG_8u_P4R(const uint8_t *const pSrc[4], int32_t srcStep,
+                                                      uint8_t *const pDst[4], int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCCKToCMYK_JPEG_8u_P4C4R(const uint8_t *const pSrc[4], int32_t srcStep, uint8_t *pDst,
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCCKToCMYK_JPEG_8u_P4R(const uint8_t *const pSrc[4], int32_t srcStep,
+                                                      uint8_t *const pDst[4], int32_t dstStep, ImageSize roiSize);
+
+/* Three planes of the same size to RGB, BGR and 16-bit pixels, which keep the top bits of each channel. Steps must be
+   positive. The planar form may write over its source. */
+KRO_API KroStatus KRO_CALL kroiYCbCrToRGB_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToBGR_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
+                                                        int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToRGB_JPEG_8u_P3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                      uint8_t *const pDst[3], int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToRGB555_JPEG_8u16u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                              uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToBGR555_JPEG_8u16u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                              uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToRGB565_JPEG_8u16u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                              uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCrToBGR565_JPEG_8u16u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep,
+                                                              uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+
+/* To pixels of four bytes, the last one being alpha. Steps may be negative; images one pixel wide are refused with
+   kroStatusBadSize. */
+KRO_API KroStatus KRO_CALL kroiYCbCrToRGB_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
+                                                        int32_t dstStep, ImageSize roiSize, uint8_t alpha);
+KRO_API KroStatus KRO_CALL kroiYCbCrToBGR_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
+                                                        int32_t dstStep, ImageSize roiSize, uint8_t alpha);
+
+/* From smaller chroma planes, whose samples are repeated; SampleUp, below, makes smoother ones first. An odd last
+   column and, in 411, an odd last row is left out, and the result is kroStatusOddSize. */
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToRGB_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGR_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToRGB_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToRGB_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize,
+                                                           uint8_t alpha);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGR_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize,
+                                                           uint8_t alpha);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToRGB_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize,
+                                                           uint8_t alpha);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                           uint8_t *pDst, int32_t dstStep, ImageSize roiSize,
+                                                           uint8_t alpha);
+
+/* From rows of Y Cb Y Cr. At least 2x2 pixels; steps may be negative. The last pixel of an odd width has its own Cb and
+   takes Cr from the pair before. */
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToRGB_JPEG_8u_C2C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                           int32_t dstStep, ImageSize roiSize);
+
+/* Halves the width (H2V1), or width and height (H2V2), of a plane. dstSize alone decides how much is done: the source
+   must have twice as many samples each way, so pad odd sizes. */
+KRO_API KroStatus KRO_CALL kroiSampleDownH2V1_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
+                                                          uint8_t *pDst, int32_t dstStep, ImageSize dstSize);
+KRO_API KroStatus KRO_CALL kroiSampleDownH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
+                                                          uint8_t *pDst, int32_t dstStep, ImageSize dstSize);
+
+/* Doubles the width, or width and height, of a plane by interpolation. dstSize alone decides how much is done. The
+   source must have one more sample to the left and to the right of each row and, for H2V2, one more row above and
+   below: neighbours in a larger image, or copies of the outermost samples. */
+KRO_API KroStatus KRO_CALL kroiSampleUpH2V1_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
+                                                        uint8_t *pDst, int32_t dstStep, ImageSize dstSize);
+KRO_API KroStatus KRO_CALL kroiSampleUpH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
+                                                        uint8_t *pDst, int32_t dstStep, ImageSize dstSize);
+
+/* The same for single rows of srcLen samples, without samples around them. Down: writes srcLen / 2 samples, and leaves
+   out an odd last one; H2V1 then returns kroStatusOddLength. Up: writes 2 * srcLen samples; of the two rows, pSrc1 is
+   the one nearer to the result. */
+KRO_API KroStatus KRO_CALL kroiSampleDownRowH2V1_Box_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst);
+KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V1_Triangle_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst);
+KRO_API KroStatus KRO_CALL kroiSampleDownRowH2V2_Box_JPEG_8u_C1(const uint8_t *pSrc1, const uint8_t *pSrc2,
+                                                                int32_t srcLen, uint8_t *pDst);
+KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V2_Triangle_JPEG_8u_C1(const uint8_t *pSrc1, const uint8_t *pSrc2,
+                                                                   int32_t srcLen, uint8_t *pDst);
+
+/* Minimum coded units: one call converts the pixels of one unit, of 8x8 (444), 16x8 (422) or 16x16 (411) pixels, to
+   blocks of 8x8 samples for the forward DCT, or decoded blocks to pixels. Y (and K) have 1, 2 or 4 blocks back to back,
+   from left to right and top to bottom, Cb and Cr one each. Samples are centred on 0: -128..127, in chroma also 128. On
+   the way back they may be anything; results are clamped. A whole unit is always read or written: pad images to whole
+   units.
+
+   Align the blocks to 16 bytes. Where they aren't, several of these functions round down instead of to nearest, which
+   costs up to 5 dB at high qualities. Steps must be positive. */
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiRGBToYCbCr411LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr444LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr422LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr444LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr422LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr411LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr444LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr422LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr411LS_MCU_16u16s_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                                   int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiCMYKToYCCK444LS_MCU_8u16s_C4P4R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[4]);
+KRO_API KroStatus KRO_CALL kroiCMYKToYCCK422LS_MCU_8u16s_C4P4R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[4]);
+KRO_API KroStatus KRO_CALL kroiCMYKToYCCK411LS_MCU_8u16s_C4P4R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[4]);
+
+KRO_API KroStatus KRO_CALL kroiYCbCr444ToRGBLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToRGBLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToRGBLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr444ToBGRLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGRLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGRLS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr444ToBGR555LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR555LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGR555LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr444ToBGR565LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR565LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGR565LS_MCU_16s16u_P3C3R(const int16_t *const pSrc[3], uint16_t *pDst,
+                                                                   int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCCK444ToCMYKLS_MCU_16s8u_P4C4R(const int16_t *const pSrc[4], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCCK422ToCMYKLS_MCU_16s8u_P4C4R(const int16_t *const pSrc[4], uint8_t *pDst,
+                                                               int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiYCCK411ToCMYKLS_MCU_16s8u_P4C4R(const int16_t *const pSrc[4], uint8_t *pDst,
+                                                               int32_t dstStep);
+
+/* Units whose pixels are YCbCr already, three bytes each: down averages chroma, rounding down, up repeats it. */
+KRO_API KroStatus KRO_CALL kroiSampleDown444LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiSampleDown422LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiSampleDown411LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
+                                                               int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiSampleUp444LS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                             int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiSampleUp422LS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                             int32_t dstStep);
+KRO_API KroStatus KRO_CALL kroiSampleUp411LS_MCU_16s8u_P3C3R(const int16_t *const pSrc[3], uint8_t *pDst,
+                                                             int32_t dstStep);
+
+/* Units of 16x8 pixels in rows of Y Cb Y Cr. */
+KRO_API KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t srcStep, int16_t *const pDst[3]);
+KRO_API KroStatus KRO_CALL kroiJoin422LS_MCU_16s8u_P3C2R(const int16_t *const pSrc[3], uint8_t *pDst, int32_t dstStep);
 
 #endif
