@@ -31,6 +31,25 @@ static void jpegTransforms(void) {
     check(block[0] == 192 && !memcmp(samples, decoded, 64), "an 8x8 block");
 }
 
+static void jpegColor(void) {
+    const ImageSize size = {64, 2};
+    uint8_t pixels[2 * 64 * 3], back[2 * 64 * 3], y[128], cb[32], cr[32];
+    uint8_t *const planes[3] = {y, cb, cr};
+    const uint8_t *const sources[3] = {y, cb, cr};
+    const int32_t steps[3] = {64, 32, 32};
+    int16_t blocks[6][64];
+    int16_t *const unit[3] = {blocks[0], blocks[4], blocks[5]};
+    memset(pixels, 200, sizeof pixels);
+    check(kroiBGRToYCbCr411_JPEG_8u_C3P3R(pixels, 192, planes, steps, size) == kroStatusOk && y[127] == 200 &&
+              kroiYCbCr411ToBGR_JPEG_8u_P3C3R(sources, steps, back, 192, size) == kroStatusOk &&
+              !memcmp(pixels, back, sizeof back),
+          "grey through YCbCr");
+    /* A step of 0 bytes is refused, one of 1 lets the rows overlap. */
+    check(kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R(pixels, 0, unit) == kroStatusBadStep &&
+              kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R(pixels, 1, unit) == kroStatusOk && blocks[3][63] == 72,
+          "grey to blocks");
+}
+
 static void jpeg2000Wavelets(void) {
     const ImageRect tile = {1, 0, 6, 1};
     int16_t row[6] = {1, 2, 3, 4, 5, 6};
@@ -137,6 +156,7 @@ int main(int argc, char **argv) {
     check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
 
     jpegTransforms();
+    jpegColor();
     jpeg2000Wavelets();
     jpeg2000CodeBlocks();
     jpegXr();

@@ -18,6 +18,7 @@ struct Planes {
     operator const uint8_t * const *() const { return p; }
 };
 
+// Row steps, of one or of several planes.
 struct Steps {
     int32_t s[4];
 

@@ -110,6 +110,17 @@ KRO_SAMPLES_TO_MCU(kroiSampleDown411LS_MCU_8u16s_C3P3R, 2, 2)
 KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) {
     if (const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3)) return status;
     auto *y = anyAddress(pDst[0]), *cb = anyAddress(pDst[1]), *cr = anyAddress(pDst[2]);
+#if KRO_WORDS
+    for (ptrdiff_t row = 0; row < 8; row += kLanes) {
+        const uint8_t *p = rowAt(pSrc, srcStep, row);
+        const Words left = loadLanes(p, srcStep), right = loadLanes(p + 16, srcStep);
+        storeVector(y + 8 * row, ((left & 255) - 128).v);
+        storeVector(y + 8 * row + 64, ((right & 255) - 128).v);
+        const Words chroma = toBytes(left >> 8 & 255, right >> 8 & 255);
+        storeVector(cb + 8 * row, ((chroma & 255) - 128).v);
+        storeVector(cr + 8 * row, ((chroma >> 8 & 255) - 128).v);
+    }
+#else
     for (ptrdiff_t row = 0; row < 8; row++) {
         const uint8_t *p = rowAt(pSrc, srcStep, row);
         for (ptrdiff_t x = 0; x < 16; x++) y[lumaIndex<2>(row, x)].v = p[2 * x] - 128;
@@ -118,6 +129,7 @@ KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t s
             cr[8 * row + x].v = p[4 * x + 3] - 128;
         }
     }
+#endif
     return kroStatusOk;
 }
 

@@ -93,15 +93,28 @@ KRO_FROM_MCU(kroiSampleUp411LS_MCU_16s8u_P3C3R, uint8_t, Rgb, 2, 2, McuJoined)
 // Rows of Y Cb Y Cr, 16 pixels wide.
 KroStatus KRO_CALL kroiJoin422LS_MCU_16s8u_P3C2R(const int16_t *const *pSrc, uint8_t *pDst, int32_t dstStep) {
     if (const KroStatus status = checkFromMcu(pSrc, 3, pDst, dstStep)) return status;
+#if KRO_WORDS
+    const auto *y = anyAddress(pSrc[0]), *cb = anyAddress(pSrc[1]), *cr = anyAddress(pSrc[2]);
+    for (ptrdiff_t row = 0; row < 8; row += kLanes) {
+        const Vector luma = toBytes<128>(loadVector(y + 8 * row), loadVector(y + 8 * row + 64)),
+                     planes = toBytes<128>(loadVector(cb + 8 * row), loadVector(cr + 8 * row)),
+                     chroma = KRO_V(unpacklo_epi8)(planes, KRO_V(unpackhi_epi64)(planes, planes)),
+                     left = KRO_V(unpacklo_epi8)(luma, chroma), right = KRO_V(unpackhi_epi8)(luma, chroma);
+        for (int i = 0; i < kLanes; i++) {
+            uint8_t *p = rowAt(pDst, dstStep, row + i);
+            store16Bytes(p, lane(left, i)), store16Bytes(p + 16, lane(right, i));
+        }
+    }
+#else
     const auto byte = [&](int block, ptrdiff_t i) { return saturate<uint8_t>(anyAddress(pSrc[block])[i].v + 128); };
     for (ptrdiff_t row = 0; row < 8; row++) {
-        uint8_t line[32];
-        for (ptrdiff_t x = 0; x < 16; x++) line[2 * x] = byte(0, lumaIndex<2>(row, x));
-        for (ptrdiff_t x = 0; x < 8; x++)
-            line[4 * x + 1] = byte(1, 8 * row + x), line[4 * x + 3] = byte(2, 8 * row + x);
         uint8_t *p = rowAt(pDst, dstStep, row);
-        for (ptrdiff_t i = 0; i < 32; i++) p[i] = line[i];
+        for (ptrdiff_t x = 0; x < 16; x++) {
+            p[2 * x] = byte(0, lumaIndex<2>(row, x));
+            p[2 * x + 1] = byte(1 + x % 2, 8 * row + x / 2);
+        }
     }
+#endif
     return kroStatusOk;
 }
 
