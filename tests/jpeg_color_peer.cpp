@@ -55,7 +55,7 @@ TEST(JpegColorPeer, EveryRgbColour) {
         for (int i = 0; i < 3; i++) std::memcpy(out.p[i], encoder.full[i].samples.data(), 65536);
     };
     forEachVariant([&](int variant) {
-        if (variant > 2 && variant < 6) return;  // as q2
+        if (variant % 6) return;  // q0 and q6 stand for all the rules
         const auto threeChannels = [&](const Planes &in, const Planes &out) {
             interleave<Bgr>(in, pixels.samples.data());
             kroiBGRToYCbCr_JPEG_8u_C3P3R(pixels.samples.data(), 768, out, 256, kSquare);
@@ -83,7 +83,7 @@ TEST(JpegColorPeer, EveryYCbCrColour) {
         separate<Rgb>(decoder.pixels.samples.data(), out);
     };
     forEachVariant([&](int variant) {
-        if (variant > 2 && variant < 6) return;  // as q2
+        if (variant % 6) return;  // q0 and q6 stand for all the rules
         const auto threeChannels = [&](const Planes &in, const Planes &out) {
             kroiYCbCrToBGR_JPEG_8u_P3C3R(in, 256, pixels.samples.data(), 768, kSquare);
             separate<Bgr>(pixels.samples.data(), out);

@@ -9,10 +9,13 @@
 
 namespace kro::KRO_VARIANT {
 
-// The upper half of a product.
-inline int multiplyHigh(int a, int weight) { return a * weight >> 16; }
+// A product without its low bits. The value must have 16 bits after a shift to the left by 16 - shift.
+template <int shift>
+inline int multiply(int a, int weight) {
+    return a * weight >> shift;
+}
 
-// The same with one bit more, rounded.
+// A product without its low 15 bits, rounded.
 inline int multiplyRounded(int a, int weight) { return (a * weight + 16384) >> 15; }
 
 inline int addSaturated(int a, int b) { return saturate<int16_t>(a + b); }
@@ -90,7 +93,10 @@ inline Words operator|(Words a, Words b) { return a.v | b.v; }
 inline Words operator<<(Words a, int bits) { return KRO_V(slli_epi16)(a.v, bits); }
 inline Words operator>>(Words a, int bits) { return KRO_V(srai_epi16)(a.v, bits); }
 
-inline Words multiplyHigh(Words a, int weight) { return KRO_V(mulhi_epi16)(a.v, Words(weight).v); }
+template <int shift>
+inline Words multiply(Words a, int weight) {
+    return KRO_V(mulhi_epi16)((a << (16 - shift)).v, Words(weight).v);
+}
 inline Words multiplyRounded(Words a, int weight) { return KRO_V(mulhrs_epi16)(a.v, Words(weight).v); }
 inline Words addSaturated(Words a, Words b) { return KRO_V(adds_epi16)(a.v, b.v); }
 inline Words wrapped(Words v) { return v; }

@@ -72,7 +72,7 @@ template <int n>
 struct Truncated {
     template <class T>
     static T y(const Pixel<T> &p) {
-        return (multiplyHigh(p.r << 7, 9798) + multiplyHigh(p.g << 7, 19234) + multiplyHigh(p.b << 7, 3736) + 32) >> 6;
+        return (multiply<9>(p.r, 9798) + multiply<9>(p.g, 19234) + multiply<9>(p.b, 3736) + 32) >> 6;
     }
     template <class T>
     static T cb(const Pixel<T> &s) {
@@ -86,8 +86,7 @@ struct Truncated {
   private:
     template <class T>
     static T chroma(T own, T a, int weightA, T b, int weightB) {
-        return ((own << (4 - n)) - multiplyHigh(a << (7 - n), weightA) - multiplyHigh(b << (7 - n), weightB) + 4112) >>
-               5;
+        return ((own << (4 - n)) - multiply<9 + n>(a, weightA) - multiply<9 + n>(b, weightB) + 4112) >> 5;
     }
 };
 
@@ -169,8 +168,8 @@ struct DirectQ14 : AddToLuma {
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
         cb = cb - 128, cr = cr - 128;
-        return {cr + ((multiplyHigh(cr << 8, 26344) + 127) >> 8), weigh(cb, cr, -5638, -11700, 8302, 14),
-                cb + cb + ((multiplyHigh(cb << 8, -29888) + 253) >> 9), 0};
+        return {cr + ((multiply<8>(cr, 26344) + 127) >> 8), weigh(cb, cr, -5638, -11700, 8302, 14),
+                cb + cb + ((multiply<8>(cb, -29888) + 253) >> 9), 0};
     }
 };
 
@@ -179,26 +178,24 @@ struct PlanarQ14 : AddToLuma {
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
         cb = cb - 128, cr = cr - 128;
-        return {cr + ((multiplyHigh(cr << 8, 26344) + 127) >> 8), 0 - weigh(cb, cr, 5638, 11700, 8082, 14),
-                cb + cb + ((multiplyHigh(cb << 8, -29888) + 235) >> 9), 0};
+        return {cr + ((multiply<8>(cr, 26344) + 127) >> 8), 0 - weigh(cb, cr, 5638, 11700, 8082, 14),
+                cb + cb + ((multiply<8>(cb, -29888) + 235) >> 9), 0};
     }
 };
 
 struct LaneQ4 : AddToLuma {
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
-        cb = cb << 7, cr = cr << 7;
-        return {(multiplyHigh(cr, 11485) - 2863) >> 4, (2175 - multiplyHigh(cb, 2819) - multiplyHigh(cr, 5850)) >> 4,
-                (multiplyHigh(cb, 14516) - 3621) >> 4, 0};
+        return {(multiply<9>(cr, 11485) - 2863) >> 4, (2175 - multiply<9>(cb, 2819) - multiply<9>(cr, 5850)) >> 4,
+                (multiply<9>(cb, 14516) - 3621) >> 4, 0};
     }
 };
 
 struct LaneQ5 : AddToLuma {
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
-        cb = cb << 7, cr = cr << 7;
-        return {(multiplyHigh(cr, 22970) >> 5) - 179, ((multiplyHigh(cr, -11700) + multiplyHigh(cb, -5638)) >> 5) + 135,
-                (multiplyHigh(cb, 29032) >> 5) - 226, 0};
+        return {(multiply<9>(cr, 22970) >> 5) - 179, ((multiply<9>(cr, -11700) + multiply<9>(cb, -5638)) >> 5) + 135,
+                (multiply<9>(cb, 29032) >> 5) - 226, 0};
     }
 };
 
@@ -210,8 +207,8 @@ struct McuInverseFloor {
 
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
-        return {wrapped(cr + multiplyHigh(cr, 26345)), wrapped(weigh(cb, cr, -22554, 18734, 0, 16) - cr),
-                wrapped(cb + cb + multiplyHigh(cb, -14942)), 0};
+        return {wrapped(cr + multiply<16>(cr, 26345)), wrapped(weigh(cb, cr, -22554, 18734, 0, 16) - cr),
+                wrapped(cb + cb + multiply<16>(cb, -14942)), 0};
     }
     template <class T>
     static Pixel<T> pixel(T y, const Pixel<T> &t) {
