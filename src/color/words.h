@@ -68,6 +68,16 @@ inline void storeLanes(void *p, ptrdiff_t step, Vector v) {
     for (int i = 0; i < kLanes; i++) store16Bytes(static_cast<char *>(p) + step * i, lane(v, i));
 }
 
+// The same for steps that are known beforehand: neighbours need one access.
+template <ptrdiff_t step>
+inline Vector loadLanes(const void *p) {
+    return step == 16 ? loadVector(p) : loadLanes(p, step);
+}
+template <ptrdiff_t step>
+inline void storeLanes(void *p, Vector v) {
+    step == 16 ? storeVector(p, v) : storeLanes(p, step, v);
+}
+
 struct Bytes {
     Vector v;
 

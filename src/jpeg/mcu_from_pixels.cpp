@@ -10,29 +10,26 @@ namespace {
 template <class F, class Rule, int h, int v>
 void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
 #if KRO_WORDS
-    // A lane holds a row of 16 pixels, or two of 8. The rows of the second lane belong to other chroma samples than
-    // those of the first.
-    constexpr int rowsOfLane = 2 / h, rows = rowsOfLane * v * kLanes;
-    constexpr ptrdiff_t blockRow = 16, secondRun = h == 1 ? blockRow : 128, secondLane = rowsOfLane * v * blockRow;
-    const Runs runs{h == 1 ? step : 8 * F::kBytes, rowsOfLane * v * step};
+    // A lane holds a row of 16 pixels, or two of 8. Rows whose chroma is averaged come one after the other.
+    constexpr int rows = h == 1 ? 2 * kLanes : v * kLanes;
+    constexpr ptrdiff_t blockRow = 16, secondRun = h == 1 ? kLanes * blockRow : 128, secondLane = v * blockRow;
     const auto put = [](int16_t *block, ptrdiff_t index, Words low, Words high) {
         char *p = reinterpret_cast<char *>(block) + 2 * index;
-        storeLanes(p, secondLane, low.v), storeLanes(p + secondRun, secondLane, high.v);
+        storeLanes<secondLane>(p, low.v), storeLanes<secondLane>(p + secondRun, high.v);
     };
     for (int row = 0; row < 8 * v; row += rows) {
         Pixel<Words> sum{0, 0, 0, 0};
         for (int j = 0; j < v; j++) {
             const ptrdiff_t index = lumaIndex<h>(row + j, 0);
-            const Pixel<Bytes> c = loadPixels<F>(src + step * (row + j), runs);
-            const Pixel<Words> low{lowWords(c.r), lowWords(c.g), lowWords(c.b), 0},
-                high{highWords(c.r), highWords(c.g), highWords(c.b), 0};
+            const Pixel<Bytes> c = loadPixels<F, h == 2>(src + step * (row + j), v * step, kLanes * step);
+            const Pixel<Words> low = lowWords(c), high = highWords(c);
             put(dst[0], index, Rule::y(low), Rule::y(high));
             if constexpr (F::kInks) put(dst[3], index, lowWords(c.k) - 128, highWords(c.k) - 128);
             if constexpr (h == 1) {
                 put(dst[1], index, Rule::cb(low), Rule::cb(high));
                 put(dst[2], index, Rule::cr(low), Rule::cr(high));
             } else {
-                sum = sum + Pixel<Words>{sumPairs(c.r), sumPairs(c.g), sumPairs(c.b), 0};
+                sum = sum + sumPairs(c);
             }
         }
         if constexpr (h == 2) {

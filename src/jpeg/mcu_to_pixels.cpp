@@ -14,25 +14,25 @@ void convert(const int16_t *const *src, uint8_t *dst, ptrdiff_t step) {
     // A lane holds a row of 16 pixels, or two of 8.
     constexpr int rowsOfLane = 2 / h;
     constexpr ptrdiff_t blockRow = 16, secondRun = h == 1 ? blockRow : 128, secondLane = rowsOfLane * blockRow;
-    const Runs runs{h == 1 ? step : 8 * F::kBytes, rowsOfLane * step};
     const auto at = [&](int block, ptrdiff_t index) { return reinterpret_cast<const char *>(src[block]) + 2 * index; };
     for (int row = 0; row < 8 * v; row += rowsOfLane * kLanes) {
         const ptrdiff_t index = lumaIndex<h>(row, 0);
-        const auto first = [&](int block) { return Words(loadLanes(at(block, index), secondLane)); };
-        const auto second = [&](int block) { return Words(loadLanes(at(block, index) + secondRun, secondLane)); };
+        const auto first = [&](int block) { return Words(loadLanes<secondLane>(at(block, index))); };
+        const auto second = [&](int block) { return Words(loadLanes<secondLane>(at(block, index) + secondRun)); };
         Pixel<Words> low, high;
         if constexpr (h == 1) {
             low = Rule::offsets(first(1), first(2)), high = Rule::offsets(second(1), second(2));
         } else {
             const auto chroma = [&](int block) {
-                return Words(loadLanes(at(block, 8 * (row / v)), v == 1 ? blockRow : 0));
+                return Words(loadLanes < v == 1 ? blockRow : 0 > (at(block, 8 * (row / v))));
             };
             const Pixel<Words> t = Rule::offsets(chroma(1), chroma(2));
             low = repeatLow(t), high = repeatHigh(t);
         }
         Vector k = zeroVector();
         if constexpr (F::kInks) k = toBytes<128>(first(3), second(3));
-        storePixels<F>(dst + step * row, runs, addChroma<Rule>(first(0), low, second(0), high, k));
+        storePixels<F, h == 2>(dst + step * row, addChroma<Rule>(first(0), low, second(0), high, k), rowsOfLane * step,
+                               step);
     }
 #else
     const auto sample = [&](int block, ptrdiff_t index) -> int { return anyAddress(src[block])[index].v; };

@@ -53,15 +53,14 @@ struct ToPlanes {
         Pixel<Words> sum{0, 0, 0, 0};
         for (int j = 0; j < v; j++) {
             const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x);
-            const Pixel<Words> low{lowWords(c.r), lowWords(c.g), lowWords(c.b), 0},
-                high{highWords(c.r), highWords(c.g), highWords(c.b), 0};
+            const Pixel<Words> low = lowWords(c), high = highWords(c);
             storeVector(row(0, y + j) + x, toBytes(Rule::y(low), Rule::y(high)));
             if constexpr (F::kInks) storeVector(row(3, y + j) + x, c.k);
             if constexpr (hasChroma && h == 1) {
                 storeVector(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)));
                 storeVector(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)));
             }
-            if constexpr (h == 2) sum = sum + Pixel<Words>{sumPairs(c.r), sumPairs(c.g), sumPairs(c.b), 0};
+            if constexpr (h == 2) sum = sum + sumPairs(c);
         }
         if constexpr (h == 2)
             storeHalves(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)));
