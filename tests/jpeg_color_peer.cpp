@@ -127,33 +127,20 @@ constexpr int kWidth = 320, kHeight = 192;  // whole units
 
 // A file from libjpeg's encoder: with its own colour conversion, or from planes.
 std::vector<uint8_t> encode(const Rows *pixels, Rows *planes, int h, int v) {
-    jpeg_compress_struct cinfo;
-    jpeg_error_mgr errors;
-    uint8_t *file = nullptr;
-    unsigned long size = 0;
-    cinfo.err = jpeg_std_error(&errors);
-    jpeg_create_compress(&cinfo);
-    jpeg_mem_dest(&cinfo, &file, &size);
-    cinfo.image_width = kWidth, cinfo.image_height = kHeight;
-    cinfo.input_components = 3, cinfo.in_color_space = JCS_RGB;
-    jpeg_set_defaults(&cinfo);
-    jpeg_set_quality(&cinfo, 92, TRUE);
-    cinfo.comp_info[0].h_samp_factor = h, cinfo.comp_info[0].v_samp_factor = v;
-    cinfo.raw_data_in = planes != nullptr;
-    jpeg_start_compress(&cinfo, TRUE);
+    LibjpegFile file(JCS_RGB, 3, kWidth, kHeight, h, v);
+    jpeg_set_quality(&file.cinfo, 92, TRUE);
+    file.cinfo.raw_data_in = planes != nullptr;
+    jpeg_start_compress(&file.cinfo, TRUE);
     for (int y = 0; y < kHeight; y += 8 * v) {
         if (planes) {
             JSAMPARRAY rows[] = {&planes[0].rows[y], &planes[1].rows[y / v], &planes[2].rows[y / v]};
-            jpeg_write_raw_data(&cinfo, rows, 8 * v);
+            jpeg_write_raw_data(&file.cinfo, rows, 8 * v);
         } else {
-            jpeg_write_scanlines(&cinfo, const_cast<JSAMPARRAY>(&pixels->rows[y]), 8 * v);
+            jpeg_write_scanlines(&file.cinfo, const_cast<JSAMPARRAY>(&pixels->rows[y]), 8 * v);
         }
     }
-    jpeg_finish_compress(&cinfo);
-    jpeg_destroy_compress(&cinfo);
-    const std::vector<uint8_t> result(file, file + size);
-    free(file);
-    return result;
+    jpeg_finish_compress(&file.cinfo);
+    return {file.bytes, file.bytes + file.size};
 }
 
 // The pixels, or the planes as they were coded.

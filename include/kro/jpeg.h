@@ -82,12 +82,15 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
    R, G, B; C, M, Y, K), pixels with their first channel first. "411" is the library's name for one chroma sample for
    each 2x2 pixels, elsewhere 4:2:0; "422" has one for two pixels of a row.
 
-   Steps are the bytes from one row to the next, also for 16-bit pixels. A region's size is that of its pixels; 16-bit
-   pixels and samples may lie at odd addresses. Every result is within one unit of the exact conversion, but which of
-   the two it is depends on the processor and, in some functions, on the column: don't compare images byte by byte. */
+   Steps are the bytes from one row to the next, also for 16-bit pixels; a single step serves all planes. They must be
+   positive where nothing else is said. roiSize is in pixels. 16-bit pixels and samples may lie at odd addresses. Planes
+   may be converted to planes in place.
+
+   Every sample is within one unit of the exact conversion. Which of the two neighbours it is depends on the processor
+   and, in some functions, on the column, so compare pictures with that tolerance. */
 
 /* RGB, BGR and 16-bit pixels to three planes of the same size. In 16-bit pixels the channel named first has the low
-   bits; they are widened by zero bits, so that white becomes 248 or 252. Steps must be positive. */
+   bits; they are widened by zero bits, so that white becomes 248 or 252. */
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
                                                         int32_t dstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiBGRToYCbCr_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
@@ -114,9 +117,9 @@ KRO_API KroStatus KRO_CALL kroiRGBToYCbCr_JPEG_8u_C4P3R(const uint8_t *pSrc, int
 KRO_API KroStatus KRO_CALL kroiBGRToYCbCr_JPEG_8u_C4P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
                                                         int32_t dstStep, ImageSize roiSize);
 
-/* The same with smaller chroma planes: half as wide and, in 411, half as high. The chroma of the mean colour is taken.
-   An odd last column and, in 411, an odd last row is left out, and the result is kroStatusOddSize: pad such images by
-   repeating their last pixels. */
+/* Pixels of three or four bytes to planes with less chroma, that of the mean colour: Cb and Cr are half as wide and, in
+   411, half as high. An odd last column and, in 411, an odd last row is left out, and the result is kroStatusOddSize:
+   pad such images by repeating their last pixels. Steps may be negative; one pixel's width is refused. */
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr411_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
                                                            const int32_t dstStep[3], ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiBGRToYCbCr411_JPEG_8u_C3P3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *const pDst[3],
@@ -152,8 +155,7 @@ KRO_API KroStatus KRO_CALL kroiYCCKToCMYK_JPEG_8u_P4C4R(const uint8_t *const pSr
 KRO_API KroStatus KRO_CALL kroiYCCKToCMYK_JPEG_8u_P4R(const uint8_t *const pSrc[4], int32_t srcStep,
                                                       uint8_t *const pDst[4], int32_t dstStep, ImageSize roiSize);
 
-/* Three planes of the same size to RGB, BGR and 16-bit pixels, which keep the top bits of each channel. Steps must be
-   positive. The planar form may write over its source. */
+/* Three planes of the same size to RGB, BGR and 16-bit pixels, which keep the top bits of each channel. */
 KRO_API KroStatus KRO_CALL kroiYCbCrToRGB_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
                                                         int32_t dstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiYCbCrToBGR_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
@@ -176,8 +178,9 @@ KRO_API KroStatus KRO_CALL kroiYCbCrToRGB_JPEG_8u_P3C4R(const uint8_t *const pSr
 KRO_API KroStatus KRO_CALL kroiYCbCrToBGR_JPEG_8u_P3C4R(const uint8_t *const pSrc[3], int32_t srcStep, uint8_t *pDst,
                                                         int32_t dstStep, ImageSize roiSize, uint8_t alpha);
 
-/* From smaller chroma planes, whose samples are repeated; SampleUp, below, makes smoother ones first. An odd last
-   column and, in 411, an odd last row is left out, and the result is kroStatusOddSize. */
+/* From planes with less chroma, whose samples are repeated; SampleUp, below, makes smoother ones first. An odd last
+   column and, in 411, an odd last row is left out, and the result is kroStatusOddSize. Steps may be negative; one
+   pixel's width is refused. */
 KRO_API KroStatus KRO_CALL kroiYCbCr411ToRGB_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
                                                            uint8_t *pDst, int32_t dstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiYCbCr411ToBGR_JPEG_8u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
@@ -236,7 +239,7 @@ KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V2_Triangle_JPEG_8u_C1(const uint8_t
    units.
 
    Align the blocks to 16 bytes. Where they aren't, several of these functions round down instead of to nearest, which
-   costs up to 5 dB at high qualities. Steps must be positive. */
+   costs up to 5 dB at high qualities. */
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
                                                                int16_t *const pDst[3]);
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,

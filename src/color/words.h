@@ -23,7 +23,7 @@ inline int addSaturated(int a, int b) { return saturate<int16_t>(a + b); }
 // The low 16 bits, signed.
 inline int wrapped(int v) { return static_cast<int16_t>(v); }
 
-// A sum of three, with weights and bias of 15 bits.
+// A weighted sum that fits 16 bits, with weights and bias below 32768.
 inline int weigh(int a, int b, int c, int weightA, int weightB, int weightC, int bias, int shift) {
     return (a * weightA + b * weightB + c * weightC + bias) >> shift;
 }

@@ -1,8 +1,9 @@
-// The fixed-point rules between RGB and JPEG's YCbCr. All of them compute the same conversion and differ by one unit at
-// most; which one holds where is part of each function's contract. T is int, for one sample, or Words.
+// The fixed-point rules between RGB and JPEG's YCbCr. All compute the same conversion and differ by one unit at most;
+// which one holds where is part of each function's contract. T is int, for one sample, or Words.
 //
-// Rules to YCbCr have y(pixel), and cb(sum) and cr(sum) of the sum of 1 << n pixels. Rules from YCbCr turn the two
-// chroma samples, less 128, into what they add to luma.
+// Rules to YCbCr have y(pixel), and cb(sum) and cr(sum) of the sum of 1 << n pixels. Rules from YCbCr have offsets(cb,
+// cr), the chroma's share in each channel, and pixel(y, offsets), whose samples still lack kLevel. Chroma is taken as
+// it is stored: centred on 128 in planes, on 0 in blocks.
 #pragma once
 
 #include "color/pixels.h"
@@ -11,8 +12,8 @@
 
 namespace kro::KRO_VARIANT {
 
-// In units of 2^-bits. Those of Y add up to one and those of Cb and Cr to zero, which leaves two differences of
-// channels to weigh, and no weight above 32767.
+// In units of 2^-bits. The weights of Y add up to one and those of Cb and Cr to zero. So it is enough to weigh two
+// differences of channels, with the weights given here, none of which needs more than 16 bits.
 struct Weights {
     int bits, yR, yB, cbR, cbG, crG, crB;
 };
@@ -22,7 +23,7 @@ inline constexpr Weights kWeights15{15, 9798, 3736, 5529, 10855, 13720, 2664};
 inline constexpr Weights kWeights14{14, 4899, 1868, 2764, 5428, 6860, 1332};
 inline constexpr Weights kWeightsTail{14, 4899, 1868, 2765, 5427, 6860, 1332};
 
-// What is added before a sum is shifted, in its units; yLevel and cLevel are the values of black and of grey.
+// The roundings are added to the weighed sums; yLevel and cLevel are the values of black and of grey.
 template <const Weights &w, int n, int yRounding, int cRounding, int yLevel = 0, int cLevel = 128>
 struct Linear {
     static constexpr int kShift = w.bits + n, kBias = cLevel * (1 << kShift) + cRounding;
@@ -139,7 +140,7 @@ struct Separate {
     }
 };
 
-// What the rules below have in common: sums in the low 16 bits, already at the level of bytes.
+// Sums of 16 bits at the level of bytes.
 struct AddToLuma {
     static constexpr int kLevel = 0;
 

@@ -23,9 +23,8 @@ void convert(const int16_t *const *src, uint8_t *dst, ptrdiff_t step) {
         if constexpr (h == 1) {
             low = Rule::offsets(first(1), first(2)), high = Rule::offsets(second(1), second(2));
         } else {
-            const auto chroma = [&](int block) {
-                return Words(loadLanes < v == 1 ? blockRow : 0 > (at(block, 8 * (row / v))));
-            };
+            constexpr ptrdiff_t chromaLane = v == 1 ? blockRow : 0;
+            const auto chroma = [&](int block) { return Words(loadLanes<chromaLane>(at(block, 8 * (row / v)))); };
             const Pixel<Words> t = Rule::offsets(chroma(1), chroma(2));
             low = repeatLow(t), high = repeatHigh(t);
         }
@@ -67,9 +66,9 @@ using Floor = McuInverseFloor;
 
 }  // namespace
 
-#define KRO_FROM_MCU(name, Sample, ...)                                                     \
-    KroStatus KRO_CALL name(const int16_t *const *pSrcMCU, Sample *pDst, int32_t dstStep) { \
-        return fromMcu<__VA_ARGS__>(pSrcMCU, pDst, dstStep);                                \
+#define KRO_FROM_MCU(name, Sample, ...)                                                  \
+    KroStatus KRO_CALL name(const int16_t *const *pSrc, Sample *pDst, int32_t dstStep) { \
+        return fromMcu<__VA_ARGS__>(pSrc, pDst, dstStep);                                \
     }
 KRO_FROM_MCU(kroiYCbCr444ToRGBLS_MCU_16s8u_P3C3R, uint8_t, Rgb, 1, 1, Round<End::kAdd>, Floor)
 KRO_FROM_MCU(kroiYCbCr422ToRGBLS_MCU_16s8u_P3C3R, uint8_t, Rgb, 2, 1, Round<End::kWrap>, Floor)

@@ -1,27 +1,17 @@
 // Whole images from RGB and its relatives to YCbCr planes.
 #include "color/pixel_vectors.h"
 #include "color/ycbcr_rules.h"
-#include "jpeg/color_arguments.h"
+#include "jpeg/color_images.h"
 
 namespace kro::KRO_VARIANT {
 
 namespace {
 
-// Body holds for the leading columns that make whole groups, Rest for those after them.
-template <class Body_, class Rest_ = Body_, int group = 1>
-struct Rules {
-    using Body = Body_;
-    using Rest = Rest_;
-    static constexpr int32_t kGroup = group;
-};
-
-// New from the variant `first` on.
-template <int first, class Old, class New>
-using Since = std::conditional_t<(kVariant < first), Old, New>;
-
 // One chroma sample for h x v pixels.
 template <class F, int h, int v, bool hasChroma = true>
 struct ToPlanes {
+    static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
+
     const uint8_t *const *src;
     ptrdiff_t srcStep;
     uint8_t *const *dst;
@@ -69,18 +59,7 @@ struct ToPlanes {
 
     template <class R>
     KroStatus run(ImageSize size) const {
-        const ptrdiff_t width = size.width / h * h, body = width & -R::kGroup;
-        for (ptrdiff_t y = 0; y + v <= size.height; y += v) {
-            ptrdiff_t x = 0;
-#if KRO_WORDS
-            constexpr ptrdiff_t n = sizeof(Vector);
-            for (; x + n <= body; x += n) convertBlock<typename R::Body>(y, x);
-            // The last block may do some pixels again, but not where planes are converted in place.
-            if (!F::kPlanes && x < body && body >= n) convertBlock<typename R::Body>(y, body - n), x = body;
-#endif
-            convert<typename R::Body>(y, x, body);
-            convert<typename R::Rest>(y, body, width);
-        }
+        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, size.width / h * h);
         return size.width % h || size.height % v ? kroStatusOddSize : kroStatusOk;
     }
 };

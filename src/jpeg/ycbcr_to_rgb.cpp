@@ -1,7 +1,7 @@
 // Whole images from YCbCr planes to RGB and its relatives.
 #include "color/pixel_vectors.h"
 #include "color/ycbcr_rules.h"
-#include "jpeg/color_arguments.h"
+#include "jpeg/color_images.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -12,6 +12,7 @@ template <class F, int h, int v>
 struct FromPlanes {
     static constexpr bool kPaired = v == 0;
     static constexpr int kRows = kPaired ? 1 : v;
+    static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
 
     const uint8_t *const *src;
     const int32_t *srcStep;
@@ -72,69 +73,56 @@ struct FromPlanes {
     }
 #endif
 
-    // Body holds for the leading columns that make whole groups, Rest for those after them.
-    template <class Body, class Rest = Body, int32_t group = 1>
+    template <class R>
     KroStatus run(ImageSize size) const {
-        const ptrdiff_t width = kPaired ? size.width : size.width / h * h, body = width & -group;
-        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) {
-            ptrdiff_t x = 0;
-#if KRO_WORDS
-            constexpr ptrdiff_t n = sizeof(Vector);
-            for (; x + n <= body; x += n) convertBlock<Body>(y, x);
-            // The last block may do some pixels again, but not where planes are converted in place.
-            if (!F::kPlanes && x < body && body >= n) convertBlock<Body>(y, body - n), x = body;
-#endif
-            convert<Body>(y, x, body);
-            convert<Rest>(y, body, width);
-        }
+        const ptrdiff_t width = kPaired ? size.width : size.width / h * h;
+        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) convertRow<R>(*this, y, width);
         return !kPaired && (size.width % h || size.height % kRows) ? kroStatusOddSize : kroStatusOk;
     }
 };
 
-// Part of the variants leave the last columns to the generic rule.
-template <class F, class Rule, bool wholeRow = false>
+template <class F, class R>
 KroStatus fromFullPlanes(const uint8_t *const *pSrc, int32_t srcStep, uint8_t *const *pDst, int32_t dstStep,
                          ImageSize size) {
-    const bool null = anyNullOf(pSrc, F::kInks ? 4 : 3) || anyNullOf(pDst, !F::kPlanes ? 1 : F::kInks ? 4 : 3);
-    if (const KroStatus status = checkImage(null, srcStep, dstStep, size)) return status;
     const int32_t steps[4] = {srcStep, srcStep, srcStep, srcStep};
-    const FromPlanes<F, 1, 1> image{pSrc, steps, pDst, dstStep, 0};
-    if constexpr (kVariant == 0)
-        return image.template run<ByTables>(size);
-    else if constexpr (wholeRow)
-        return image.template run<Rule>(size);
-    else
-        return image.template run<Rule, ByTables, 4>(size);
+    const bool null = anyNullOf(pSrc, F::kInks ? 4 : 3) || anyNullOf(pDst, !F::kPlanes ? 1 : F::kInks ? 4 : 3);
+    const KroStatus status = checkImage(null, srcStep, dstStep, size);
+    return status ? status : FromPlanes<F, 1, 1>{pSrc, steps, pDst, dstStep, 0}.template run<R>(size);
 }
 
 template <class F, int h, int v>
 KroStatus fromPlanesEitherWay(const uint8_t *const *pSrc, const int32_t *srcStep, uint8_t *pDst, int32_t dstStep,
                               ImageSize size, uint8_t alpha = 0) {
     const KroStatus status = checkEitherWay(!pDst || anyNullOf(pSrc, 3) || !srcStep, dstStep, srcStep, size);
-    using Rule = std::conditional_t<(kVariant < 2), DirectQ16, LaneQ4>;
-    return status ? status : FromPlanes<F, h, v>{pSrc, srcStep, &pDst, dstStep, alpha}.template run<Rule>(size);
+    using R = Since<2, Rules<DirectQ16>, Rules<LaneQ4>>;
+    return status ? status : FromPlanes<F, h, v>{pSrc, srcStep, &pDst, dstStep, alpha}.template run<R>(size);
 }
+
+using BgrRules = Since<1, Rules<ByTables>, Rules<DirectQ14, ByTables, 4>>;
+using RgbRules = Since<5, BgrRules, Rules<DirectQ14>>;
+using OtherRules = Since<1, Rules<ByTables>, Rules<PlanarQ14, ByTables, 4>>;
+using PairedRules = Since<2, Rules<ByTables>, Rules<LaneQ5, ByTables, 8>>;
 
 }  // namespace
 
-#define KRO_FULL_TO_INTERLEAVED(name, Sample, F, ...)                                                   \
+#define KRO_FULL_TO_INTERLEAVED(name, Sample, F, R)                                                     \
     KroStatus KRO_CALL name(const uint8_t *const *pSrc, int32_t srcStep, Sample *pDst, int32_t dstStep, \
                             ImageSize roiSize) {                                                        \
         auto *dst = reinterpret_cast<uint8_t *>(pDst);                                                  \
-        return fromFullPlanes<F, __VA_ARGS__>(pSrc, srcStep, &dst, dstStep, roiSize);                   \
+        return fromFullPlanes<F, R>(pSrc, srcStep, &dst, dstStep, roiSize);                             \
     }
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB_JPEG_8u_P3C3R, uint8_t, Rgb, DirectQ14, (kVariant >= 5))
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR_JPEG_8u_P3C3R, uint8_t, Bgr, DirectQ14)
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB555_JPEG_8u16u_P3C3R, uint16_t, Rgb555, PlanarQ14)
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR555_JPEG_8u16u_P3C3R, uint16_t, Bgr555, PlanarQ14)
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB565_JPEG_8u16u_P3C3R, uint16_t, Rgb565, PlanarQ14)
-KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR565_JPEG_8u16u_P3C3R, uint16_t, Bgr565, PlanarQ14)
-KRO_FULL_TO_INTERLEAVED(kroiYCCKToCMYK_JPEG_8u_P4C4R, uint8_t, Cmyk, PlanarQ14)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB_JPEG_8u_P3C3R, uint8_t, Rgb, RgbRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR_JPEG_8u_P3C3R, uint8_t, Bgr, BgrRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB555_JPEG_8u16u_P3C3R, uint16_t, Rgb555, OtherRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR555_JPEG_8u16u_P3C3R, uint16_t, Bgr555, OtherRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToRGB565_JPEG_8u16u_P3C3R, uint16_t, Rgb565, OtherRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCbCrToBGR565_JPEG_8u16u_P3C3R, uint16_t, Bgr565, OtherRules)
+KRO_FULL_TO_INTERLEAVED(kroiYCCKToCMYK_JPEG_8u_P4C4R, uint8_t, Cmyk, OtherRules)
 
 #define KRO_FULL_TO_PLANES(name, F)                                                                             \
     KroStatus KRO_CALL name(const uint8_t *const *pSrc, int32_t srcStep, uint8_t *const *pDst, int32_t dstStep, \
                             ImageSize roiSize) {                                                                \
-        return fromFullPlanes<F, PlanarQ14>(pSrc, srcStep, pDst, dstStep, roiSize);                             \
+        return fromFullPlanes<F, OtherRules>(pSrc, srcStep, pDst, dstStep, roiSize);                            \
     }
 KRO_FULL_TO_PLANES(kroiYCbCrToRGB_JPEG_8u_P3R, RgbPlanes)
 KRO_FULL_TO_PLANES(kroiYCCKToCMYK_JPEG_8u_P4R, CmykPlanes)
@@ -173,11 +161,7 @@ KroStatus KRO_CALL kroiYCbCr422ToRGB_JPEG_8u_C2C3R(const uint8_t *pSrc, int32_t 
     if (!pSrc || !pDst) return kroStatusNullPointer;
     if (roiSize.width < 2 || roiSize.height < 2) return kroStatusBadSize;
     if (!srcStep || !dstStep) return kroStatusBadStep;
-    const FromPlanes<Rgb, 2, 0> image{&pSrc, &srcStep, &pDst, dstStep, 0};
-    if constexpr (kVariant < 2)
-        return image.run<ByTables>(roiSize);
-    else
-        return image.run<LaneQ5, ByTables, 8>(roiSize);
+    return FromPlanes<Rgb, 2, 0>{&pSrc, &srcStep, &pDst, dstStep, 0}.run<PairedRules>(roiSize);
 }
 
 }  // namespace kro::KRO_VARIANT

@@ -1,0 +1,59 @@
+// What the colour conversions share: argument checks, and which rule holds in which columns.
+#pragma once
+
+#include "color/words.h"
+
+namespace kro::KRO_VARIANT {
+
+template <class T>
+inline bool anyNullOf(T *const *planes, int count) {
+    if (!planes) return true;
+    for (int i = 0; i < count; i++)
+        if (!planes[i]) return true;
+    return false;
+}
+
+inline KroStatus checkImage(bool null, int32_t srcStep, int32_t dstStep, ImageSize size) {
+    if (null) return kroStatusNullPointer;
+    if (srcStep < 1 || dstStep < 1) return kroStatusBadStep;
+    return size.width < 1 || size.height < 1 ? kroStatusBadSize : kroStatusOk;
+}
+
+// For the functions that take images upside down too, and no narrower ones than two pixels. planeSteps: of the three
+// YCbCr planes.
+inline KroStatus checkEitherWay(bool null, int32_t pixelStep, const int32_t *planeSteps, ImageSize size) {
+    if (null) return kroStatusNullPointer;
+    if (size.width < 2 || size.height < 1) return kroStatusBadSize;
+    return pixelStep && planeSteps[0] && planeSteps[1] && planeSteps[2] ? kroStatusOk : kroStatusBadStep;
+}
+
+// Body holds for the leading columns that make whole groups, Rest for those after them.
+template <class BodyRule, class RestRule = BodyRule, int group = 1>
+struct Rules {
+    using Body = BodyRule;
+    using Rest = RestRule;
+    static constexpr ptrdiff_t kGroup = group;
+};
+
+// New from the variant `first` on.
+template <int first, class Old, class New>
+using Since = std::conditional_t<(kVariant < first), Old, New>;
+
+// An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x).
+template <class R, class Image>
+inline void convertRow(const Image &image, ptrdiff_t row, ptrdiff_t width) {
+    const ptrdiff_t body = width & -R::kGroup;
+    ptrdiff_t x = 0;
+#if KRO_WORDS
+    constexpr ptrdiff_t n = sizeof(Vector);
+    for (; x + n <= body; x += n) image.template convertBlock<typename R::Body>(row, x);
+    if (Image::kMayRepeat && x < body && body >= n) {
+        image.template convertBlock<typename R::Body>(row, body - n);
+        x = body;
+    }
+#endif
+    image.template convert<typename R::Body>(row, x, body);
+    image.template convert<typename R::Rest>(row, body, width);
+}
+
+}  // namespace kro::KRO_VARIANT
