@@ -54,14 +54,17 @@ void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
 #endif
 }
 
+// rounds: whether q1 and later variants round to nearest. half: what they add to chroma before.
 template <class F, int h, int v, int half = 8192>
 KroStatus toMcu(const void *pSrc, int32_t srcStep, int16_t *const *pDst, bool rounds) {
     constexpr int n = h * v / 2;
+    using Round = std::conditional_t<kVariant == 0, McuFloor<n>, McuRound<n, half>>;
     const auto *src = static_cast<const uint8_t *>(pSrc);
-    if constexpr (kVariant > 0) {
-        if (rounds) return convert<F, McuRound<n, half>, h, v>(src, srcStep, pDst), kroStatusOk;
-    }
-    return convert<F, McuFloor<n>, h, v>(src, srcStep, pDst), kroStatusOk;
+    if (rounds)
+        convert<F, Round, h, v>(src, srcStep, pDst);
+    else
+        convert<F, McuFloor<n>, h, v>(src, srcStep, pDst);
+    return kroStatusOk;
 }
 
 }  // namespace
