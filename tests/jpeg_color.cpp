@@ -85,7 +85,8 @@ void testForward(Function function, const Plans &plans, bool upsideDown = false)
                     expected[2][cy * dstStep.s[2] + cx] = byte(rule.cr(sum.r, sum.g, sum.b));
                 }
             for (int i = 0; i < planes; i++)
-                ASSERT_TRUE(std::equal(expected[i].begin(), expected[i].end(), dst.p[i])) << "plane " << i << width;
+                ASSERT_TRUE(std::equal(expected[i].begin(), expected[i].end(), dst.p[i]))
+                    << "plane " << i << ", width " << width;
         }
     });
 }
@@ -229,7 +230,8 @@ void testInverse(Function function, const InversePlans &plans, bool upsideDown =
                                   {byte(t.r), byte(t.g), byte(t.b), F::kInks ? black[row * srcStep.s[3] + x] : alpha});
                 }
             for (int i = 0; i < (F::kInks ? 4 : F::kPlanes ? 3 : 1); i++)
-                ASSERT_TRUE(std::equal(expected[i].begin(), expected[i].end(), dst.p[i])) << "plane " << i << width;
+                ASSERT_TRUE(std::equal(expected[i].begin(), expected[i].end(), dst.p[i]))
+                    << "plane " << i << ", width " << width;
         }
     });
 }
