@@ -31,6 +31,40 @@ static void jpegTransforms(void) {
     check(block[0] == 192 && !memcmp(samples, decoded, 64), "an 8x8 block");
 }
 
+static void jpegEntropy(void) {
+    /* 00 for DC size 0, 01 for 1, 10 for 2; AC: 0 for the end of a block, 10 before a 1 or -1. */
+    const uint8_t bits[2][16] = {{0, 3}, {1, 1}}, vals[2][3] = {{0, 1, 2}, {0, 1}};
+    const int16_t block[64] = {-3, 1};
+    int16_t decoded[64], lastDc = 0, decodedDc = 0;
+    int32_t size = 0, position = 0, marker = 0;
+    uint8_t coded[8];
+    EncodeHuffmanSpec *encoders[2];
+    DecodeHuffmanSpec *decoders[2];
+    EncodeHuffmanState *encodeState;
+    DecodeHuffmanState *decodeState;
+    int i;
+    for (i = 0; i < 2; i++) {
+        kroiEncodeHuffmanSpecInitAlloc_JPEG_8u(bits[i], vals[i], &encoders[i]);
+        kroiDecodeHuffmanSpecInitAlloc_JPEG_8u(bits[i], vals[i], &decoders[i]);
+    }
+    kroiEncodeHuffmanStateInitAlloc_JPEG_8u(&encodeState);
+    kroiDecodeHuffmanStateInitAlloc_JPEG_8u(&decodeState);
+    for (i = 0; i < 2; i++)
+        check(kroiEncodeHuffman8x8_JPEG_16s1u_C1(block, coded, 8, &size, &lastDc, encoders[0], encoders[1], encodeState,
+                                                 i) == kroStatusOk,
+              "EncodeHuffman8x8");
+    check(kroiDecodeHuffman8x8_JPEG_1u16s_C1(coded, size, &position, decoded, &decodedDc, &marker, decoders[0],
+                                             decoders[1], decodeState) == kroStatusOk &&
+              !memcmp(block, decoded, sizeof block),
+          "DecodeHuffman8x8");
+    for (i = 0; i < 2; i++) {
+        kroiEncodeHuffmanSpecFree_JPEG_8u(encoders[i]);
+        kroiDecodeHuffmanSpecFree_JPEG_8u(decoders[i]);
+    }
+    kroiEncodeHuffmanStateFree_JPEG_8u(encodeState);
+    kroiDecodeHuffmanStateFree_JPEG_8u(decodeState);
+}
+
 static void jpegColor(void) {
     const ImageSize size = {64, 2};
     uint8_t pixels[2 * 64 * 3], back[2 * 64 * 3], y[128], cb[32], cr[32];
@@ -156,6 +190,7 @@ int main(int argc, char **argv) {
     check(argc < 2 || !strcmp(version->targetCode, argv[1]), "the expected variant");
 
     jpegTransforms();
+    jpegEntropy();
     jpegColor();
     jpeg2000Wavelets();
     jpeg2000CodeBlocks();

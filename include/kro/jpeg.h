@@ -76,6 +76,208 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
 
 /* Entropy coding, prediction, TIFF rows */
 
+/* The Huffman coders work on the coded bytes of a scan; headers and markers are the caller's. They share these
+   arguments:
+   - pSrc, srcLength, pSrcPos: the coded bytes, how many there are, and the position of the next one to read,
+     which moves on. Decoders read ahead: up to 32 bits wait in the state, so that between blocks only state and
+     position together say where the data goes on.
+   - pDst, dstLength, pDstPos: the room for coded bytes, its size, and the position of the next one to write,
+     which moves on. Room behind that position may be overwritten.
+   - pMarker: 0 at the start of a scan. A decoder that meets a marker stores its second byte here, leaves the
+     position behind it and goes on with the bits that it holds.
+   - pState: what a scan carries from call to call.
+   - flush: anything but 0 ends a scan or restart interval. The call writes what is pending, fills the last byte
+     with ones and makes the state new, whatever the result. The arguments for a block may then be null.
+   - pCoeffs: the 64 quantised coefficients of a block, row by row.
+   - pLastDc: the DC value of the component's previous block, which the call replaces; 0 at the start of a scan.
+   - Ss, Se, Al: in progressive scans, the first and the last coefficient of the band in zigzag order (1 to 63)
+     and the number of low bits that are left to later scans (0 to 13). Other values give -5.
+
+   At a restart marker the caller sets pLastDc to 0 and, when decoding, pMarker too, and makes the state new with
+   its Init function. If an interval is complete and no marker was reported, the marker stands at the position.
+
+   Encoders return -62 where the destination is too short and -64 where a table has no code for a symbol. The scan
+   can't go on after that, except from copies of state, position and pLastDc that were taken before the call.
+
+   Decoders return -62 where the data ends or a marker comes too early, -63 where no code matches or where bits are
+   missing before a marker that is known already. The block then holds what was decoded. Data whose last byte is
+   0xFF gives -62 even if the block was complete: the next byte decides what the 0xFF means. */
+
+/* Tables and states. Each kind of record has the same functions:
+   - GetBufSize tells how many bytes Init needs, in memory that is aligned for int32_t.
+   - InitAlloc allocates the record itself, -8 if there is no memory. Only such a record goes to Free.
+
+   Tables are made from the lists of a DHT segment: 16 numbers of codes, by length, and the symbols in the order of
+   their codes. -64 for lists that give no valid codes; encoders also refuse a code of ones only, which decoders accept.
+   InitAlloc hands out the record then too, to be released. Any number of coders may use a table at the same time. */
+typedef struct DecodeHuffmanSpec DecodeHuffmanSpec;
+typedef struct EncodeHuffmanSpec EncodeHuffmanSpec;
+typedef struct DecodeHuffmanState DecodeHuffmanState;
+typedef struct EncodeHuffmanState EncodeHuffmanState;
+
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanSpecGetBufSize_JPEG_8u(int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanSpecInit_JPEG_8u(const uint8_t *pBits, const uint8_t *pVals,
+                                                             DecodeHuffmanSpec *pSpec);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanSpecInitAlloc_JPEG_8u(const uint8_t *pBits, const uint8_t *pVals,
+                                                                  DecodeHuffmanSpec **ppSpec);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanSpecFree_JPEG_8u(DecodeHuffmanSpec *pSpec);
+
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanSpecGetBufSize_JPEG_8u(int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanSpecInit_JPEG_8u(const uint8_t *pBits, const uint8_t *pVals,
+                                                             EncodeHuffmanSpec *pSpec);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanSpecInitAlloc_JPEG_8u(const uint8_t *pBits, const uint8_t *pVals,
+                                                                  EncodeHuffmanSpec **ppSpec);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanSpecFree_JPEG_8u(EncodeHuffmanSpec *pSpec);
+
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanStateGetBufSize_JPEG_8u(int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanStateInit_JPEG_8u(DecodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanStateInitAlloc_JPEG_8u(DecodeHuffmanState **ppState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanStateFree_JPEG_8u(DecodeHuffmanState *pState);
+
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanStateGetBufSize_JPEG_8u(int32_t *pSize);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanStateInit_JPEG_8u(EncodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanStateInitAlloc_JPEG_8u(EncodeHuffmanState **ppState);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanStateFree_JPEG_8u(EncodeHuffmanState *pState);
+
+/* The best table for symbol counts: 256 counts to 16 numbers of codes and up to 256 symbols, as a DHT segment lists
+   them. No symbol gets a code of ones only. -64 if the counts are so uneven that codes of more than 32 bits arise on
+   the way. */
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanRawTableInit_JPEG_8u(const uint32_t *pCounts, uint8_t *pBits,
+                                                                 uint8_t *pHuffval);
+
+/* A block of a baseline scan. The decoder clears the block first. It returns -2 where a damaged run leads more than 8
+   places beyond the block. */
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst, int32_t dstLength,
+                                                              int32_t *pDstPos, int16_t *pLastDc,
+                                                              const EncodeHuffmanSpec *pDcSpec,
+                                                              const EncodeHuffmanSpec *pAcSpec,
+                                                              EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
+                                                              int16_t *pCoeffs, int16_t *pLastDc, int32_t *pMarker,
+                                                              const DecodeHuffmanSpec *pDcSpec,
+                                                              const DecodeHuffmanSpec *pAcSpec,
+                                                              DecodeHuffmanState *pState);
+
+/* The same without a state and without lengths. Positions count bits here, and a negative one gives -5.
+
+   The encoder goes on at any bit and writes only bytes that hold bits of the stream. There must be room for the block:
+   512 bytes are always enough. The caller ends the scan. On errors position and pLastDc stay.
+
+   The decoder keeps the bits that it holds and their number in the caller's two words, both 0 at the start of a scan;
+   its position is a multiple of 8. The data must end with a marker, which is all that stops the decoder. Where a code
+   should start and there is only the marker, the block ends with 0; missing bits within a code or value read as 0. */
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_Direct_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
+                                                                     int32_t *pDstBitPos, int16_t *pLastDc,
+                                                                     const EncodeHuffmanSpec *pDcSpec,
+                                                                     const EncodeHuffmanSpec *pAcSpec);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_Direct_JPEG_1u16s_C1(
+    const uint8_t *pSrc, int32_t *pSrcBitPos, int16_t *pCoeffs, int16_t *pLastDc, int32_t *pMarker, uint32_t *pHeldBits,
+    int32_t *pHeldBitCount, const DecodeHuffmanSpec *pDcSpec, const DecodeHuffmanSpec *pAcSpec);
+
+/* A block of a progressive scan: the first bits of the DC coefficient or of a band, or the next bit of each. Encoders
+   return -63 for values of more than 11 bits. Decoders change only what the scan carries: a block starts with zeros,
+   and all scans go to the same one. */
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_DCFirst_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
+                                                                      int32_t dstLength, int32_t *pDstPos,
+                                                                      int16_t *pLastDc, int32_t Al,
+                                                                      const EncodeHuffmanSpec *pDcSpec,
+                                                                      EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_DCRefine_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
+                                                                       int32_t dstLength, int32_t *pDstPos, int32_t Al,
+                                                                       EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_ACFirst_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
+                                                                      int32_t dstLength, int32_t *pDstPos, int32_t Ss,
+                                                                      int32_t Se, int32_t Al,
+                                                                      const EncodeHuffmanSpec *pAcSpec,
+                                                                      EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_ACRefine_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
+                                                                       int32_t dstLength, int32_t *pDstPos, int32_t Ss,
+                                                                       int32_t Se, int32_t Al,
+                                                                       const EncodeHuffmanSpec *pAcSpec,
+                                                                       EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_DCFirst_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength,
+                                                                      int32_t *pSrcPos, int16_t *pCoeffs,
+                                                                      int16_t *pLastDc, int32_t *pMarker, int32_t Al,
+                                                                      const DecodeHuffmanSpec *pDcSpec,
+                                                                      DecodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_DCRefine_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength,
+                                                                       int32_t *pSrcPos, int16_t *pCoeffs,
+                                                                       int32_t *pMarker, int32_t Al,
+                                                                       DecodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength,
+                                                                      int32_t *pSrcPos, int16_t *pCoeffs,
+                                                                      int32_t *pMarker, int32_t Ss, int32_t Se,
+                                                                      int32_t Al, const DecodeHuffmanSpec *pAcSpec,
+                                                                      DecodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_ACRefine_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength,
+                                                                       int32_t *pSrcPos, int16_t *pCoeffs,
+                                                                       int32_t *pMarker, int32_t Ss, int32_t Se,
+                                                                       int32_t Al, const DecodeHuffmanSpec *pAcSpec,
+                                                                       DecodeHuffmanState *pState);
+
+/* Count the symbols that the encoder of the same name would write, for a table of their own: 256 counts each, which the
+   caller clears once. The AC functions need a state and a call with flush, as the encoders do, and leave the state
+   ready for them. -63 for values that are too large for a table: DC differences of more than 15 bits (baseline) or 11
+   (progressive), other coefficients of more than 14 or 10. One counts a lossless difference. */
+KRO_API KroStatus KRO_CALL kroiGetHuffmanStatistics8x8_JPEG_16s_C1(const int16_t *pCoeffs, uint32_t *pDcCounts,
+                                                                   uint32_t *pAcCounts, int16_t *pLastDc);
+KRO_API KroStatus KRO_CALL kroiGetHuffmanStatistics8x8_DCFirst_JPEG_16s_C1(const int16_t *pCoeffs, uint32_t *pDcCounts,
+                                                                           int16_t *pLastDc, int32_t Al);
+KRO_API KroStatus KRO_CALL kroiGetHuffmanStatistics8x8_ACFirst_JPEG_16s_C1(const int16_t *pCoeffs, uint32_t *pAcCounts,
+                                                                           int32_t Ss, int32_t Se, int32_t Al,
+                                                                           EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiGetHuffmanStatistics8x8_ACRefine_JPEG_16s_C1(const int16_t *pCoeffs, uint32_t *pAcCounts,
+                                                                            int32_t Ss, int32_t Se, int32_t Al,
+                                                                            EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiGetHuffmanStatisticsOne_JPEG_16s_C1(const int16_t *pDiff, uint32_t *pCounts);
+
+/* Lossless JPEG: a row of samples to the differences from their prediction and back, modulo 65536. The first row of a
+   scan or restart interval takes the sample precision P (2 .. 16) and the point transform Pt (at least 0), which only
+   its first prediction needs: samples come already shifted by Pt. Other rows take the row above and the predictor, 1 to
+   7. Rows must not overlap.
+
+   Predictors 5, 6 and 7 take samples as signed. That matters for 16-bit samples above 32767 only, which other decoders
+   then restore differently. */
+KRO_API KroStatus KRO_CALL kroiDiffPredFirstRow_JPEG_16s_C1(const int16_t *pSrc, int16_t *pDst, int32_t rowLength,
+                                                            int32_t P, int32_t Pt);
+KRO_API KroStatus KRO_CALL kroiDiffPredRow_JPEG_16s_C1(const int16_t *pSrc, const int16_t *pAbove, int16_t *pDst,
+                                                       int32_t rowLength, int32_t predictor);
+KRO_API KroStatus KRO_CALL kroiReconstructPredFirstRow_JPEG_16s_C1(const int16_t *pSrc, int16_t *pDst,
+                                                                   int32_t rowLength, int32_t P, int32_t Pt);
+KRO_API KroStatus KRO_CALL kroiReconstructPredRow_JPEG_16s_C1(const int16_t *pSrc, const int16_t *pAbove, int16_t *pDst,
+                                                              int32_t rowLength, int32_t predictor);
+
+/* The coded differences of a lossless scan: one, or the rows of up to 4 components (more count as 4), sample by sample
+   in turn. Each component has its table. If the destination is too short for a row, position and state stay as they
+   were, and the call can be repeated with more room. */
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanOne_JPEG_16s1u_C1(const int16_t *pSrc, uint8_t *pDst, int32_t dstLength,
+                                                              int32_t *pDstPos, const EncodeHuffmanSpec *pSpec,
+                                                              EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiEncodeHuffmanRow_JPEG_16s1u_P4C1(const int16_t *const *ppSrc, int32_t rowLength,
+                                                                int32_t componentCount, uint8_t *pDst,
+                                                                int32_t dstLength, int32_t *pDstPos,
+                                                                const EncodeHuffmanSpec *const *ppSpecs,
+                                                                EncodeHuffmanState *pState, int32_t flush);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanOne_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
+                                                              int16_t *pDst, int32_t *pMarker,
+                                                              const DecodeHuffmanSpec *pSpec,
+                                                              DecodeHuffmanState *pState);
+KRO_API KroStatus KRO_CALL kroiDecodeHuffmanRow_JPEG_1u16s_C1P4(
+    const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos, int16_t *const *ppDst, int32_t rowLength,
+    int32_t componentCount, int32_t *pMarker, const DecodeHuffmanSpec *const *ppSpecs, DecodeHuffmanState *pState);
+
+/* A row of a TIFF image to PackBits and back. Positions are in bytes and move on. The packer returns -124 where
+   dstLength is too short, with the position behind the last whole packet. The unpacker fills a row of exactly dstLength
+   bytes, and returns -124 where the data ends before that or a packet would go beyond. */
+KRO_API KroStatus KRO_CALL kroiPackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t srcLength, uint8_t *pDst,
+                                                      int32_t *pDstPos, int32_t dstLength);
+KRO_API KroStatus KRO_CALL kroiUnpackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t *pSrcPos, int32_t srcLength,
+                                                        uint8_t *pDst, int32_t dstLength);
+
+/* 16-bit samples to two planes, of their high and of their low bytes, and back. -14 for a row length below 1. */
+KRO_API KroStatus KRO_CALL kroiSplitRow_TIFF_16u8u_C1(const uint16_t *pSrc, uint8_t *const *ppDst, int32_t rowLength);
+KRO_API KroStatus KRO_CALL kroiJoinRow_TIFF_8u16u_C1(const uint8_t *const *ppSrc, uint16_t *pDst, int32_t rowLength);
+
 /* Colour conversion and chroma sampling
 
    JPEG's YCbCr: Y, Cb and Cr use the whole range 0..255, grey has Cb = Cr = 128. Planes come in the order Y, Cb, Cr (or
