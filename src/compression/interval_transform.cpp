@@ -81,30 +81,38 @@ class ValueOrder {
 
 constexpr int kGroup = 16;
 
-// A number for each position. Groups of 16 have an offset in common, so that changing all numbers before a position
-// takes 32 steps instead of 256.
+// Sixteen numbers, in loops that vectorise: they must not be unrolled first, nor compare their counter.
+struct Group {
+    alignas(64) int32_t numbers[kGroup] = {};
+
+    void addBefore(int place, int32_t v) {
+        static constexpr int32_t kOnesThenZeros[2 * kGroup] = {1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1, 1};
+        const int32_t *const factors = kOnesThenZeros + kGroup - place;
+#pragma GCC unroll 1
+        for (int i = 0; i < kGroup; i++) numbers[i] += v * factors[i];
+    }
+    int32_t least() const {
+        int32_t least = INT32_MAX;
+#pragma GCC unroll 1
+        for (int i = 0; i < kGroup; i++) least = numbers[i] < least ? numbers[i] : least;
+        return least;
+    }
+};
+
+// A number for each position. Groups have offsets, so that changing all numbers before a position takes 32 steps instead
+// of 256.
 class PositionNumbers {
   public:
-    int32_t get(int p) const { return numbers[p] + offsets[p / kGroup]; }
-    void set(int p, int32_t v) { numbers[p] = v - offsets[p / kGroup]; }
-    void exchange(int p, int q) {
-        const int32_t v = get(p);
-        set(p, get(q));
-        set(q, v);
-    }
+    int32_t get(int p) const { return groups[p / kGroup].numbers[p % kGroup] + offsets.numbers[p / kGroup]; }
+    void set(int p, int32_t v) { groups[p / kGroup].numbers[p % kGroup] = v - offsets.numbers[p / kGroup]; }
     void addBefore(int p, int32_t v) {
-        int32_t *const group = numbers + p / kGroup * kGroup;
-        for (int i = 0; i < kGroup; i++) offsets[i] += i < p / kGroup ? v : 0;
-        for (int i = 0; i < kGroup; i++) group[i] += i < p % kGroup ? v : 0;
+        offsets.addBefore(p / kGroup, v);
+        groups[p / kGroup].addBefore(p % kGroup, v);
     }
-    int32_t leastOf(int group) const {
-        int32_t least = numbers[group * kGroup];
-        for (int i = 1; i < kGroup; i++) least = std::min(least, numbers[group * kGroup + i]);
-        return least + offsets[group];
-    }
+    int32_t leastOf(int group) const { return groups[group].least() + offsets.numbers[group]; }
 
   private:
-    alignas(64) int32_t numbers[256] = {}, offsets[kGroup] = {};
+    Group groups[256 / kGroup], offsets;
 };
 
 // Values of 8 << k and more have a code of their own: eight 1 bits, then a field whose width doubles until the value
@@ -142,7 +150,7 @@ class SectionWriter {
     }
     void putUnary(uint32_t v) { put((2u << v) - 2, v + 1); }
 
-    void putEscape(uint32_t value) {
+    __attribute__((noinline)) void putEscape(uint32_t value) {
         put(255, 8);
         uint32_t width = parameter, quotient;
         do {
@@ -165,7 +173,7 @@ class SectionWriter {
 
 // A value that a section doesn't have, and one that is too large for any block. Neither ever comes to its turn, but
 // only the first may be left at the end.
-constexpr int32_t kNone = 1 << 30, kTooLarge = 1 << 29;
+constexpr int32_t kNone = 1 << 26, kTooLarge = 1 << 25;
 
 constexpr int kMaxBlock = 1 << 23;  // more than any encoder's record has room for
 
@@ -208,7 +216,7 @@ class SectionReader {
         position += n;
         return static_cast<uint32_t>(bits >> 1 >> (63 - n));
     }
-    uint32_t takeEscape() {
+    __attribute__((noinline)) uint32_t takeEscape() {
         position += 8;
         uint32_t value = 0, width = parameter, quotient = 0;
         do {
@@ -228,6 +236,41 @@ class SectionReader {
     int32_t position = 0, end;  // in bits
     RiceParameter parameter;
 };
+
+// How many bytes must still pass until each position has its turn. The next byte is that of the first position that
+// waits for none.
+class Waits {
+  public:
+    int32_t get(int p) const { return numbers.get(p) / kGroup; }
+    void set(int p, int32_t wait) {
+        numbers.set(p, wait * kGroup + p % kGroup);
+        least.numbers[p / kGroup] = numbers.leastOf(p / kGroup);
+    }
+    // A byte at p passes those before it.
+    void passBefore(int p) {
+        numbers.addBefore(p, -kGroup);
+        least.addBefore(p / kGroup, -kGroup);
+    }
+    // -1 if there's none.
+    int firstDue() const {
+        for (int group = 0; group < kGroup; group++)
+            if (least.numbers[group] < kGroup) return group * kGroup + least.numbers[group];
+        return -1;
+    }
+    int32_t shortest() const { return least.least() / kGroup; }
+
+  private:
+    // In a group a wait is followed by its place, so that the least number has both.
+    PositionNumbers numbers;
+    Group least;  // of each group
+};
+
+template <class Numbers>
+inline void exchange(Numbers &numbers, int p, int q) {
+    const int32_t v = numbers.get(p);
+    numbers.set(p, numbers.get(q));
+    numbers.set(q, v);
+}
 
 // Lengths below 4096 count as 4096, with room for 8192 bytes of stream.
 KroStatus raiseLengths(int32_t &maxSrcLen, int32_t &maxDstLen) {
@@ -318,10 +361,9 @@ KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t
     for (ptrdiff_t i = 0; i < srcLen; i++) {
         const int value = pSrc[i], p = order.positionOf(value);
         intervals[ends[value]++].v = passed.get(p);
-        passed.set(p, 0);
         passed.addBefore(p, 1);
-        const int q = order.count(p);
-        if (q != p) passed.exchange(p, q);
+        passed.set(p, 0);
+        if (const int q = order.count(p); q != p) exchange(passed, p, q);
     }
     intervals[ends[1]].v = static_cast<int32_t>(totals[0] + isPrimed(strategy));
     ends[0] = ends[1] + 1;
@@ -357,39 +399,34 @@ KroStatus KRO_CALL krosDecodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t
         pSrc += length;
     }
 
-    // How many bytes must still pass until each position has its turn. The next byte is that of the first position that
-    // waits for none.
     ValueOrder order(strategy);
-    PositionNumbers waits;
-    for (int p = 0; p < 255; p++) waits.set(p, sections[255 - p].takeValue());
+    Waits waits;
+    int32_t next[256];
+    for (int value = 255; value > 0; value--) {
+        waits.set(255 - value, sections[value].takeValue());
+        next[value] = sections[value].takeValue();
+    }
     int32_t left = sections[0].takeValue();
     if (left == kNone) left = 0;
     waits.set(255, left ? 0 : kNone);
-    alignas(64) int32_t least[kGroup];  // of each group
-    for (int i = 0; i < kGroup; i++) least[i] = waits.leastOf(i);
 
     const int room = std::min(pState->maxDstLen, kMaxBlock);
     int count = isPrimed(strategy) ? -256 : 0;  // the first occurrences aren't in the block
-    for (;; count++) {
-        int group = 0;
-        while (group < kGroup && least[group] > 0) group++;
-        if (group == kGroup) break;
-        int p = group * kGroup;
-        while (waits.get(p) > 0) p++;
+    for (int p; (p = waits.firstDue()) >= 0; count++) {
         const int value = order.valueAt(p);
-        waits.set(p, p < 255 ? sections[value].takeValue() : --left ? 0 : kNone);
-        waits.addBefore(p, -1);
-        for (int i = 0; i < kGroup; i++) least[i] -= i < group;
-        if (count >= 0) {
-            if (count >= room) return kroStatusBadSize;
-            pDst[count] = static_cast<uint8_t>(value);
-            const int q = order.count(p);
-            if (q != p) waits.exchange(p, q);
-            if (q / kGroup != group) least[q / kGroup] = waits.leastOf(q / kGroup);
+        waits.passBefore(p);
+        if (p < 255) {
+            waits.set(p, next[value]);
+            next[value] = sections[value].takeValue();
+        } else {
+            waits.set(p, --left ? 0 : kNone);
         }
-        least[group] = waits.leastOf(group);
+        if (count < 0) continue;
+        if (count >= room) return kroStatusBadSize;
+        pDst[count] = static_cast<uint8_t>(value);
+        if (const int q = order.count(p); q != p) exchange(waits, p, q);
     }
-    if (count < 0 || *std::min_element(least, least + kGroup) < kNone / 4 * 3) return kroStatusError;
+    if (count < 0 || waits.shortest() < kNone / 4 * 3) return kroStatusError;
     *pDstLen = count;
     return kroStatusOk;
 }
