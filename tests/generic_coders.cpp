@@ -231,6 +231,35 @@ TEST(Huffman, RefusesWhatHasNoCode) {
     }
 }
 
+// Any bits decode to bytes that give the same bits again, or to an error if the code doesn't use all of them.
+TEST(Huffman, RandomBits) {
+    int refused = 0;
+    for (int run = 0; run < 400; run++) {
+        SCOPED_TRACE(run);
+        Table freqs(256);
+        for (int i = randomBetween(2, 256); i > 0; i--) freqs[randomBetween(0, 255)] = 1 << randomBetween(0, run % 24);
+        Table lengths = HuffmanEncoder(freqs).lengths();
+        const int shortest = run % 2 ? randomBetween(1, 10) : 1;
+        std::replace_if(
+            lengths.begin(), lengths.end(), [=](int n) { return n < shortest; }, 0);
+        HuffmanDecoder decoder(lengths), encoder(lengths);
+        if (decoder.status) continue;  // nothing is left
+
+        Guarded<uint8_t> src(randomBetween(1, 300)), dst(8 * src.size());
+        src.fillRandom(0, 255);
+        int32_t length = dst.size(), encodedLength;
+        const KroStatus status = krosDecodeHuff_8u(src.data(), src.size(), dst.data(), &length, decoder);
+        refused += status == kroStatusError;
+        if (status || length == 0) continue;
+        Bytes encoded(src.size());
+        ASSERT_EQ(krosEncodeHuff_8u(dst.data(), length, encoded.data(), &encodedLength, encoder), kroStatusOk);
+        ASSERT_GT(encodedLength + 8, src.size());
+        ASSERT_TRUE(std::equal(encoded.begin(), encoded.begin() + encodedLength, src.data()));
+    }
+    EXPECT_GT(refused, 50);
+    EXPECT_LT(refused, 200);
+}
+
 TEST(Huffman, Sizes) {
     int32_t encoded = 0, decoded = 0;
     const Table lengths = makeTable({{1, 3}, {2, 8}, {3, 5}}), longest = makeTable({{0, 1}, {1, 32}});
@@ -543,14 +572,17 @@ TEST(IntervalTransform, MatchesDefinition) {
     const GitState encoder = makeGitEncoder(5000, 20000), decoder = makeGitDecoder(5000, 5000);
     forManyBlocks(5000, [&](const Bytes &block) {
         for (int strategy : {-1, 0, 1, 2, 3, 4}) {
-            const Bytes stream = encodeGit(block, strategy, encoder.get(), 20000);
-            ASSERT_EQ(stream, encodeGitPlainly(block, strategy)) << "strategy " << strategy;
-            Guarded<uint8_t> src(stream.size()), dst(5000);
-            fill(src, stream);
-            int32_t length = -1;
-            ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
-                      kroStatusOk);
-            ASSERT_EQ(contents(dst, length), block) << "strategy " << strategy;
+            SCOPED_TRACE("strategy " + std::to_string(strategy));
+            const Bytes stream = encodeGitPlainly(block, strategy);
+            forEachVariant([&](int) {
+                ASSERT_EQ(encodeGit(block, strategy, encoder.get(), 20000), stream);
+                Guarded<uint8_t> src(stream.size()), dst(5000);
+                fill(src, stream);
+                int32_t length = -1;
+                ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
+                          kroStatusOk);
+                ASSERT_EQ(contents(dst, length), block);
+            });
         }
     });
     EXPECT_EQ(encodeGit({}, 3, encoder.get(), 20000).size(), 1281);

@@ -95,6 +95,38 @@ static void jpeg2000Wavelets(void) {
     check(kroiWTInv_B53_JPEG2K_16s_C1IR(row, 12, &tile, buffer) == kroStatusOk && row[0] == 1 && row[5] == 6, "WTInv");
 }
 
+static void genericCoders(void) {
+    const uint8_t text[11] = {'a', 'b', 'r', 'a', 'c', 'a', 'd', 'a', 'b', 'r', 'a'};
+    uint8_t sorted[11], back[11], codes[8] = {0}, work[4 * 11 + 2080];
+    int32_t freqs[256] = {0}, lengths[256], index, i, written, rest, room = 11;
+    HuffState *encoder, *decoder;
+    GITState *git;
+    static uint8_t stream[8192];
+
+    krosBWTFwd_SmallBlock_8u(text, sorted, 11, &index, work);
+    check(index == 2 && !memcmp(sorted, "rdarcaaaabb", 11), "BWTFwd");
+    krosBWTInv_SmallBlock_8u(sorted, back, 11, index, work);
+    check(!memcmp(back, text, 11), "BWTInv");
+
+    for (i = 0; i < 11; i++) freqs[text[i]]++;
+    krosEncodeHuffInitAlloc_8u(freqs, &encoder);
+    krosHuffGetLenCodeTable_8u(lengths, encoder);
+    krosDecodeHuffInitAlloc_8u(lengths, &decoder);
+    krosEncodeHuff_8u(text, 11, codes, &written, encoder);
+    krosEncodeHuffFinal_8u(codes + written, &rest, encoder);
+    krosDecodeHuff_8u(codes, written + rest, back, &room, decoder);
+    check(written + rest == 3 && !memcmp(back, text, 11), "Huffman codes");
+    krosHuffFree_8u(encoder);
+    krosHuffFree_8u(decoder);
+
+    krosEncodeGITInitAlloc_8u(4096, sizeof stream, &git);
+    krosEncodeGIT_8u(text, 11, stream, &written, 1, git);
+    krosGITFree_8u(git);
+    krosDecodeGITInitAlloc_8u(4096, 11, &git);
+    check(krosDecodeGIT_8u(stream, written, back, &room, 1, git) == kroStatusOk && !memcmp(back, text, 11), "GIT");
+    krosGITFree_8u(git);
+}
+
 static void filters(void) {
     uint8_t image[5 * 8] = {0}, smooth[8] = {0};
     const ImageSize pixel = {1, 1};
@@ -195,6 +227,7 @@ int main(int argc, char **argv) {
     jpeg2000Wavelets();
     jpeg2000CodeBlocks();
     jpegXr();
+    genericCoders();
     filters();
     dv();
     deflate();

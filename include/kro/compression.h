@@ -253,8 +253,8 @@ KRO_API KroStatus KRO_CALL krosDecodeGITInitAlloc_8u(int32_t maxLen, int32_t max
    stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream doesn't tell it: 0 and
    1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a little on short blocks,
    others keep it too.
-   -6: the block, its stream or the decoded block is longer than the state allows, or the encoder meets an interval of
-   some 500,000 bytes that it can't code. -2: a damaged stream or another strategy's. */
+   -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700 bytes
+   apart, a distance whose code can be too long for any stream. -2: a damaged stream, or the wrong strategy. */
 KRO_API KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
                                             int32_t strategy, GITState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,

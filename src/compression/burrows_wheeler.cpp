@@ -52,17 +52,21 @@ class SuffixSorter {
     }
 
   private:
-    // From the last to the first.
+    // From the last to the first. Collects some before it calls f, since no processor can predict where they are.
     template <class F>
     void forEachValley(F f) const {
+        constexpr int kStep = 128;
+        int16_t found[kStep];
         bool rising = false;
-        for (int p = length - 2; p >= 0; p--) {
-            if (text[p] < text[p + 1]) {
-                rising = true;
-            } else if (text[p] > text[p + 1]) {
-                if (rising) f(p + 1);
-                rising = false;
+        for (int p = length - 2; p >= 0;) {
+            int count = 0;
+            for (const int end = std::max(p - kStep, -1); p > end; p--) {
+                const bool risesHere = text[p] < text[p + 1] + rising;
+                found[count] = static_cast<int16_t>(p + 1);
+                count += rising & !risesHere;
+                rising = risesHere;
             }
+            for (int i = 0; i < count; i++) f(found[i]);
         }
     }
 
@@ -83,12 +87,12 @@ class SuffixSorter {
         order[ends[text[length - 1]]++] = static_cast<int16_t>(length - 1);
         for (int i = 0; i < length; i++) {
             const int p = order[i];
-            if (p > 0 && text[p - 1] >= text[p]) order[ends[text[p - 1]]++] = static_cast<int16_t>(p - 1);
+            if ((p > 0) & (text[p - 1] >= text[p])) order[ends[text[p - 1]]++] = static_cast<int16_t>(p - 1);
         }
         findEnds();
         for (int i = length - 1; i >= 0; i--) {
             const int p = order[i];
-            if (p > 0 && (text[p - 1] < text[p] || (text[p - 1] == text[p] && i >= ends[text[p]])))
+            if ((p > 0) & (text[p - 1] < text[p] + (i >= ends[text[p]])))
                 order[--ends[text[p - 1]]] = static_cast<int16_t>(p - 1);
         }
     }
@@ -98,7 +102,8 @@ class SuffixSorter {
         int count = 0;
         for (int i = 0; i < length; i++) {
             const int p = order[i];
-            if (p > 0 && text[p - 1] > text[p] && i >= ends[text[p]]) order[count++] = static_cast<int16_t>(p);
+            order[count] = static_cast<int16_t>(p);
+            count += (p > 0) & (text[p - 1] > text[p]) & (i >= ends[text[p]]);
         }
         return count;
     }

@@ -99,8 +99,8 @@ struct Group {
     }
 };
 
-// A number for each position. Groups have offsets, so that changing all numbers before a position takes 32 steps instead
-// of 256.
+// A number for each position. Groups have offsets, so that changing all numbers before a position takes 32 steps
+// instead of 256.
 class PositionNumbers {
   public:
     int32_t get(int p) const { return groups[p / kGroup].numbers[p % kGroup] + offsets.numbers[p / kGroup]; }
@@ -185,6 +185,7 @@ class SectionReader {
         : start(start), srcEnd(srcEnd), end(8 * length - 1) {}
 
     int32_t takeValue() {
+        if (position > end) return kNone;
         const uint64_t next = peek();
         const int quotient = __builtin_clzll(~next | 1);
         uint32_t value;
@@ -374,10 +375,10 @@ KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t
         uint8_t *const start = dst + 4, *const end = start + std::min<ptrdiff_t>(pState->maxSrcLen, dstEnd - start);
         SectionWriter section(start, end);
         for (; i < static_cast<int>(ends[value]); i++) section.putValue(intervals[i].v);
-        const uint8_t *const written = section.finish();
+        uint8_t *const written = section.finish();
         if (written > end) return kroStatusBadSize;
         store(dst, __builtin_bswap32(static_cast<uint32_t>(written - start)));
-        dst = start + (written - start);
+        dst = written;
     }
     std::memcpy(pDst, stream, dst - stream);
     *pDstLen = static_cast<int32_t>(dst - stream);
