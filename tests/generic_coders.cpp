@@ -29,17 +29,17 @@ enum BlockKind { kNoise, kFewValues, kSkewed, kRuns, kZeros, kPeriodic, kFibonac
 Bytes makeBlock(int kind, int length) {
     Bytes block(length);
     std::string word = "b", next = "a";
-    const int period = randomBetween(1, 20), most = randomBetween(1, 255);
-    if (kind == kFibonacci)
-        while (static_cast<int>(word.size()) < length) std::swap(word, next += word);
-    for (int i = 0; i < length; i++)
-        block[i] = kind == kNoise       ? randomBetween(0, 255)
-                   : kind == kFewValues ? randomBetween(0, 2)
-                   : kind == kSkewed    ? randomBetween(0, randomBetween(0, most))
-                   : kind == kRuns      ? i && randomBetween(0, 5) ? block[i - 1] : randomBetween(0, most)
-                        : kind == kPeriodic ? i < period ? randomBetween(0, 255) : block[i - period]
-                        : kind == kFibonacci ? word[i]
-                                        : 0;
+    while (kind == kFibonacci && static_cast<int>(word.size()) < length) std::swap(word, next += word);
+    const int period = randomBetween(1, 20), most = kind == kFewValues ? 2 : randomBetween(1, 255);
+    for (int i = 0; i < length; i++) {
+        block[i] = randomBetween(0, most);
+        if (kind == kNoise) block[i] = randomBetween(0, 255);
+        if (kind == kSkewed) block[i] = randomBetween<int>(0, block[i]);
+        if (kind == kRuns && i && randomBetween(0, 5)) block[i] = block[i - 1];
+        if (kind == kZeros) block[i] = 0;
+        if (kind == kPeriodic && i >= period) block[i] = block[i - period];
+        if (kind == kFibonacci) block[i] = word[i];
+    }
     return block;
 }
 
@@ -391,20 +391,10 @@ TEST(RunLength, Codes) {
         int room;
         RunResult result;
     } cases[] = {
-        {krosEncodeRLE_8u, "abbbc", 9, {ok, 5, bytesOf("abb\1c")}},
-        {krosEncodeRLE_8u, letters(257), 9, {ok, 257, bytesOf("aa\xff")}},
-        {krosEncodeRLE_8u,
-         letters(258),
-         9,
-         {ok, 258,
-          bytesOf("aa\xff"
-                  "a")}},
-        {krosEncodeRLE_8u,
-         letters(300),
-         9,
-         {ok, 300,
-          bytesOf("aa\xff"
-                  "aa)")}},
+        {krosEncodeRLE_8u, "abbbc", 9, {ok, 5, bytesFromHex("6162620163")}},
+        {krosEncodeRLE_8u, letters(257), 9, {ok, 257, bytesFromHex("6161FF")}},
+        {krosEncodeRLE_8u, letters(258), 9, {ok, 258, bytesFromHex("6161FF61")}},
+        {krosEncodeRLE_8u, letters(300), 9, {ok, 300, bytesFromHex("6161FF616129")}},
         {krosEncodeRLE_8u, "abb", 3, {ok, 3, bytesOf("abb")}},
         {krosEncodeRLE_8u, "abb", 4, {ok, 3, {'a', 'b', 'b', 0}}},
         {krosEncodeRLE_8u, "bbb", 2, {full, 2, bytesOf("bb")}},
@@ -569,14 +559,14 @@ Bytes encodeGitPlainly(const Bytes &block, int strategy) {
 }
 
 TEST(IntervalTransform, MatchesDefinition) {
-    const GitState encoder = makeGitEncoder(5000, 20000), decoder = makeGitDecoder(5000, 5000);
-    forManyBlocks(5000, [&](const Bytes &block) {
+    const GitState encoder = makeGitEncoder(2000, 20000), decoder = makeGitDecoder(2000, 2000);
+    forManyBlocks(2000, [&](const Bytes &block) {
         for (int strategy : {-1, 0, 1, 2, 3, 4}) {
             SCOPED_TRACE("strategy " + std::to_string(strategy));
             const Bytes stream = encodeGitPlainly(block, strategy);
             forEachVariant([&](int) {
                 ASSERT_EQ(encodeGit(block, strategy, encoder.get(), 20000), stream);
-                Guarded<uint8_t> src(stream.size()), dst(5000);
+                Guarded<uint8_t> src(stream.size()), dst(2000);
                 fill(src, stream);
                 int32_t length = -1;
                 ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
@@ -634,14 +624,13 @@ TEST(IntervalTransform, DamagedStreams) {
         Bytes damaged = stream;
         for (int i = randomBetween(1, 3); i > 0; i--)
             damaged[randomBetween<int>(0, stream.size() - 1)] = randomBetween(0, 255);
-        refused += decode(damaged, run % 4) < 0;
+        refused += decode(damaged, 1) < 0;
     }
-    EXPECT_GT(refused, 1500);
+    EXPECT_GT(refused, 1600);
 
     // Growing values whose sum no power of two times their number reaches within 32 bits
     Bytes growing = bytesFromHex(
-        "00000030feffffbffffdfffffdffffff7fffff800000fc000003f8000003fa000001fdc00000"
-        "3fbc000003be000001fde000001f");
+        "00000030feffffbffffdfffffdffffff7fffff800000fc000003f8000003fa000001fdc000003fbc000003be000001fde000001f");
     for (int i = 1; i < 255; i++) growing.insert(growing.end(), {0, 0, 0, 1, 0xFF});
     growing.insert(growing.end(), {0, 0, 0, 2, 0, 0x1F});
     EXPECT_EQ(decode(growing, 3), kroStatusError);

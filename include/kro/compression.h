@@ -157,13 +157,13 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pS
    Streams and tables are bytes that may lie at any address; source and destination must not overlap unless a function
    allows it. */
 
-/* Huffman codes for bytes, of 1 to 32 bits. Encoder and decoder make the same codes from the code lengths: a table of 256
-   numbers by byte value, 0 for a value without a code.
+/* Huffman codes for bytes, of 1 to 32 bits. Encoder and decoder make the same codes from the code lengths: a table of
+   256 numbers by byte value, 0 for a value without a code.
 
-   A state is made from how often each of the 256 values occurs, for encoding, or from code lengths, for either direction.
-   It takes as many bytes as GetSize says, anywhere in the caller's memory; the Alloc forms allocate it, and it must be
-   freed even after an error, unless the pointer is null. Each stream starts with an initialised state, and a state serves
-   one stream at a time.
+   A state is made from how often each of the 256 values occurs, for encoding, or from code lengths, for either
+   direction. It takes as many bytes as GetSize says, anywhere in the caller's memory. The Alloc forms allocate it; it
+   must be freed even after an error, unless the pointer is null because memory was short, which also returns -8. Each
+   stream starts with an initialised state, and a state serves one stream at a time.
    -197: no value occurs, a frequency is negative, or they add up to 2^31 or more.
    -198: a length outside 0..32, no codes at all, or codes that would begin alike.
    -199: a code would need more than 32 bits; use less extreme frequencies. */
@@ -174,8 +174,8 @@ KRO_API KroStatus KRO_CALL krosDecodeHuffInit_8u(const int32_t *pLenTable, HuffS
 KRO_API KroStatus KRO_CALL krosDecodeHuffInitAlloc_8u(const int32_t *pLenTable, HuffState **ppState);
 KRO_API KroStatus KRO_CALL krosHuffGetLenCodeTable_8u(int32_t *pLenTable, const HuffState *pState);
 
-/* Room for the codes of srcLen bytes, and for what srcLen bytes of codes decode to; either pointer may be null. A call of
-   the encoder that continues a stream may need 3 bytes more. -6: a size beyond 2^31 - 1. */
+/* Room for the codes of srcLen bytes, and for what srcLen bytes of codes decode to; either pointer may be null. A call
+   of the encoder that continues a stream may need 3 bytes more. -6: a size beyond 2^31 - 1. */
 KRO_API KroStatus KRO_CALL krosHuffGetDstBuffSize_8u(const int32_t *pLenTable, int32_t srcLen, int32_t *pEncDstSize,
                                                      int32_t *pDecDstSize);
 
@@ -186,31 +186,31 @@ KRO_API KroStatus KRO_CALL krosEncodeHuff_8u(const uint8_t *pSrc, int32_t srcLen
                                              HuffState *pState);
 KRO_API KroStatus KRO_CALL krosEncodeHuffFinal_8u(uint8_t *pDst, int32_t *pDstLen, const HuffState *pState);
 
-/* Decodes a piece of a stream. *pDstLen is the room, then the number of bytes written. The stream has no end mark: where
-   there's room, the last byte's fill bits may decode to further bytes, so give the last call exactly the room that is
-   still to come. A call stops without a warning when the room is full, and then source that it didn't need is lost: give
-   the others room for all that their piece may hold.
+/* Decodes a piece of a stream. *pDstLen is the room, then the number of bytes written. The stream has no end mark:
+   where there's room, the last byte's fill bits may decode to further bytes, so give the last call exactly the room
+   that is still to come. A call stops without a warning when the room is full, and then source that it didn't need is
+   lost: give the others room for all that their piece may hold.
    -2: bits that no code begins with; the state and *pDstLen stay as they were. */
 KRO_API KroStatus KRO_CALL krosDecodeHuff_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
                                              HuffState *pState);
 
-/* Single codes. Bit offsets are 0 to 7, from the highest bit of the first byte. The next code stands as many bits further
-   as the value's code length says. The encoder keeps the bits around the code in the first byte if the offset isn't 0,
-   and sets those behind it in other bytes to 0; -198: the value has no code. The decoder reads no further than the code;
-   -2: no code begins like that. */
+/* Single codes. Bit offsets are 0 to 7, from the highest bit of the first byte. The next code stands as many bits
+   further as the value's code length says. The encoder keeps the bits around the code in the first byte if the offset
+   isn't 0, and sets those behind it in other bytes to 0; -198: the value has no code. The decoder reads no further than
+   the code; -2: no code begins like that. */
 KRO_API KroStatus KRO_CALL krosEncodeHuffOne_8u(uint8_t value, uint8_t *pDst, int32_t dstBitOffset,
                                                 const HuffState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeHuffOne_8u(const uint8_t *pSrc, int32_t srcBitOffset, uint8_t *pDst,
                                                 const HuffState *pState);
 
-/* Stores a table of code lengths in few bytes, never more than 256, and reads it back. The length is the room or what the
-   source has, then what was written or used. -6: too little of it. */
+/* Stores a table of code lengths in few bytes, never more than 256, and reads it back. The length is the room or what
+   the source has, then what was written or used. -6: too little of it. */
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTablePack_8u(const int32_t *pLenTable, uint8_t *pDst, int32_t *pDstLen);
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTableUnpack_8u(const uint8_t *pSrc, int32_t *pSrcLen, int32_t *pLenTable);
 
-/* Burrows-Wheeler transform of blocks of 1 to 32768 bytes: the last byte of each rotation, in the order of the rotations,
-   and the place of the block itself in that order, which the inverse needs. Both take a work area at any address, of the
-   size that GetSize reports for the block. The forward transform may work in place, the inverse can't. */
+/* Burrows-Wheeler transform of blocks of 1 to 32768 bytes: the last byte of each rotation, in the order of the
+   rotations, and the place of the block itself in that order, which the inverse needs. Both take a work area of the
+   size that GetSize reports for the block, at any address. Only the forward transform may work in place. */
 KRO_API KroStatus KRO_CALL krosBWTGetSize_SmallBlock_8u(int32_t blockLen, int32_t *pSize);
 KRO_API KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, int32_t len, int32_t *pIndex,
                                                     uint8_t *pWork);
@@ -220,17 +220,17 @@ KRO_API KroStatus KRO_CALL krosBWTInv_SmallBlock_8u(const uint8_t *pSrc, uint8_t
 /* A list of the 256 byte values in ascending order, for a move-to-front coder. */
 KRO_API KroStatus KRO_CALL krosMTFInitAlloc_8u(MTFState **ppState);
 
-/* Run lengths. The pointer and the length of the source move past what was used; *pDstLen is the room, then the number of
-   bytes written. 33: source is left, call again with more room. All of the room may be overwritten.
+/* Run lengths. The pointer and the length of the source move past what was used; *pDstLen is the room, then the number
+   of bytes written. 33: source is left, call again with more room. All of the room may be overwritten.
 
-   Each call of the encoder writes a chunk, which must be decoded apart from others. The decoder needs up to 257 bytes of
-   room to get any further. */
+   Each call of the encoder writes a chunk, which must be decoded apart from others. The decoder needs up to 257 bytes
+   of room to get any further. */
 KRO_API KroStatus KRO_CALL krosEncodeRLE_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_t *pDstLen);
 KRO_API KroStatus KRO_CALL krosDecodeRLE_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_t *pDstLen);
 
-/* Undoes the first stage of bzip2, the last one for a decoder. The source must be a whole block, or what an earlier call
-   left of it. Up to 259 bytes of room are needed to get any further. Also returns 33 when the last byte just fits: the
-   next call, with an empty source, then returns 0. */
+/* Undoes the first stage of bzip2, the last one for a decoder. The source must be a whole block, or what an earlier
+   call left of it. Up to 259 bytes of room are needed to get any further. Also returns 33 when the last byte just fits:
+   the next call, with an empty source, then returns 0. */
 KRO_API KroStatus KRO_CALL krosDecodeRLE_BZ2_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst,
                                                 int32_t *pDstLen);
 
@@ -241,7 +241,8 @@ KRO_API KroStatus KRO_CALL krosDecodeRLE_BZ2_8u(const uint8_t **ppSrc, int32_t *
    for each byte of the longest block, or is allocated. The encoder takes the longest block and the longest stream; a
    longest block below 4096 counts as 4096 with streams of up to 8192 bytes, whatever maxDstLen says, which status 33
    reports. The decoder takes the longest block of the encoder as maxLen, and the room of its destination.
-   -6: a state of 2^31 bytes or more, which blocks from 8 MB on would need. */
+   -6: a state of 2^31 bytes or more, which blocks from 8 MB on would need. When memory is short, the encoder's Alloc
+   form returns -9, the decoder's -8 with a null pointer. */
 KRO_API KroStatus KRO_CALL krosEncodeGITGetSize_8u(int32_t maxSrcLen, int32_t maxDstLen, int32_t *pSize);
 KRO_API KroStatus KRO_CALL krosEncodeGITInit_8u(int32_t maxSrcLen, int32_t maxDstLen, GITState *pState);
 KRO_API KroStatus KRO_CALL krosEncodeGITInitAlloc_8u(int32_t maxSrcLen, int32_t maxDstLen, GITState **ppState);
@@ -250,11 +251,12 @@ KRO_API KroStatus KRO_CALL krosDecodeGITInit_8u(int32_t maxDstLen, GITState *pSt
 KRO_API KroStatus KRO_CALL krosDecodeGITInitAlloc_8u(int32_t maxLen, int32_t maxDstLen, GITState **ppState);
 
 /* One block there and back. The destination has the room that the state was made for, and *pDstLen is only written. No
-   stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream doesn't tell it: 0 and
-   1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a little on short blocks,
-   others keep it too.
-   -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700 bytes
-   apart, a distance whose code can be too long for any stream. -2: a damaged stream, or the wrong strategy. */
+   stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream doesn't tell it: 0
+   and 1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a little on short
+   blocks, others keep it too.
+   -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700
+   bytes apart, a distance whose code can be too long for any stream.
+   -2: a damaged stream, or the wrong strategy. */
 KRO_API KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
                                             int32_t strategy, GITState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
