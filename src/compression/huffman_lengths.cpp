@@ -42,15 +42,14 @@ int buildCodeLengths(SymbolFreq *f, int count, uint32_t *lengths) {
         f[i - 1] = merged;
         f[k].freq = merged.symbol;
     }
-    // Splits them again from the root: both halves are one bit longer than the whole.
-    uint32_t longest = 0;
+    // Splits them again from the root: both halves are one bit longer than the whole, the lightest ones last.
+    uint32_t length = 0;
     lengths[f[count - 1].symbol] = 0;
     for (int k = count - 2; k >= 0; k--) {
-        const uint32_t length = lengths[f[k].freq] + 1;
+        length = lengths[f[k].freq] + 1;
         lengths[f[k].freq] = lengths[f[k].symbol] = length;
-        if (length > longest) longest = length;
     }
-    return longest;
+    return static_cast<int>(length);
 }
 
 }  // namespace kro
