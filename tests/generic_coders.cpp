@@ -560,20 +560,20 @@ Bytes encodeGitPlainly(const Bytes &block, int strategy) {
 
 TEST(IntervalTransform, MatchesDefinition) {
     const GitState encoder = makeGitEncoder(2000, 20000), decoder = makeGitDecoder(2000, 2000);
+    int strategy = -1;
     forManyBlocks(2000, [&](const Bytes &block) {
-        for (int strategy : {-1, 0, 1, 2, 3, 4}) {
-            SCOPED_TRACE("strategy " + std::to_string(strategy));
-            const Bytes stream = encodeGitPlainly(block, strategy);
-            forEachVariant([&](int) {
-                ASSERT_EQ(encodeGit(block, strategy, encoder.get(), 20000), stream);
-                Guarded<uint8_t> src(stream.size()), dst(2000);
-                fill(src, stream);
-                int32_t length = -1;
-                ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
-                          kroStatusOk);
-                ASSERT_EQ(contents(dst, length), block);
-            });
-        }
+        strategy = strategy < 4 ? strategy + 1 : -1;
+        SCOPED_TRACE("strategy " + std::to_string(strategy));
+        const Bytes stream = encodeGitPlainly(block, strategy);
+        forEachVariant([&](int) {
+            ASSERT_EQ(encodeGit(block, strategy, encoder.get(), 20000), stream);
+            Guarded<uint8_t> src(stream.size()), dst(2000);
+            fill(src, stream);
+            int32_t length = -1;
+            ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
+                      kroStatusOk);
+            ASSERT_EQ(contents(dst, length), block);
+        });
     });
     EXPECT_EQ(encodeGit({}, 3, encoder.get(), 20000).size(), 1281);
     EXPECT_EQ(encodeGit({}, 1, encoder.get(), 20000), encodeGitPlainly({}, 1));

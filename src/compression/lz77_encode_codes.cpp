@@ -3,6 +3,7 @@
 #include <algorithm>
 
 #include "compression/deflate_alphabets.h"
+#include "compression/huffman_lengths.h"
 
 namespace kro {
 
@@ -35,11 +36,6 @@ constexpr DistanceSymbols makeDistanceSymbols() {
     }
     return t;
 }
-
-struct SymbolFreq {
-    int symbol;
-    uint32_t freq;
-};
 
 constexpr WrittenCode writtenCode(unsigned bits, int number) { return bits * 32 + number; }
 constexpr int bitsOf(WrittenCode c) { return c % 32; }
@@ -77,34 +73,6 @@ constexpr BlockCodes makeFixedCodes() {
     return codes;
 }
 
-// Orders by frequency. The order among equal ones decides which of them get the shorter codes: another algorithm would
-// change the encoder's output.
-void sortByFrequency(SymbolFreq *f, int low, int high) {
-    while (high - low >= 9) {
-        const int middle = low + (high - low + 1) / 2;
-        if (f[low].freq > f[middle].freq) std::swap(f[low], f[middle]);
-        if (f[low].freq > f[high].freq) std::swap(f[low], f[high]);
-        if (f[middle].freq > f[high].freq) std::swap(f[middle], f[high]);
-        const uint32_t pivot = f[middle].freq;
-        int i = low + 1, j = high;
-        for (;;) {
-            while (f[i].freq <= pivot && i < j) i++;
-            while (f[j].freq > pivot && j > i) j--;
-            if (i == j) break;
-            std::swap(f[i], f[j]);
-        }
-        for (i--; i > low && f[i].freq == pivot;) i--;
-        sortByFrequency(f, low, i);
-        low = j;
-    }
-    for (; high > low; high--) {
-        int greatest = low;
-        for (int i = low + 1; i <= high; i++)
-            if (f[i].freq > f[greatest].freq) greatest = i;
-        std::swap(f[greatest], f[high]);
-    }
-}
-
 // Gives the used symbols codes of up to maxBits: their lengths in `codes`, and in `next` the first code of each length.
 // At least two symbols get one. Returns the number of symbols up to the last of them.
 int buildLengths(SymbolFreq *f, int count, int maxBits, WrittenCode *codes, int *next) {
@@ -123,29 +91,14 @@ int buildLengths(SymbolFreq *f, int count, int maxBits, WrittenCode *codes, int 
         last = 1;
     }
     const int used = last + 1;
-    sortByFrequency(f, 0, last);
+    sortByFrequency(f, used);
     SymbolFreq sorted[kLitLenSymbols];
     std::copy(f, f + used, sorted);
-    int end = 0;
-    for (int i = 0; i < used; i++) end = std::max(end, sorted[i].symbol + 1);
-
-    // Merges the two lightest nodes, again and again. The first one's frequency becomes its link to the merged node,
-    // which goes by the second one's symbol.
-    for (int k = 0; k < last; k++) {
-        const SymbolFreq merged = {f[k + 1].symbol, f[k].freq + f[k + 1].freq};
-        int i = k + 2;
-        for (; i < used && f[i].freq <= merged.freq; i++) f[i - 1] = f[i];
-        f[i - 1] = merged;
-        f[k].freq = merged.symbol;
-    }
-    // Splits them again from the root: both halves are one bit longer than the whole.
-    int codesOf[kLitLenSymbols + 1] = {}, longest = 0;
-    for (int k = last - 1; k >= 0; k--) {
-        const int length = codes[f[k].freq] + 1;
-        codes[f[k].freq] = codes[f[k].symbol] = length;
-        codesOf[length] += 2;
-        codesOf[length - 1]--;
-        longest = length;
+    const int longest = buildCodeLengths(f, used, codes);
+    int codesOf[kLitLenSymbols + 1] = {}, end = 0;
+    for (int i = 0; i < used; i++) {
+        codesOf[codes[sorted[i].symbol]]++;
+        end = std::max(end, sorted[i].symbol + 1);
     }
     // Two codes that are too long: one takes the place above them, the other shares that of a shorter code.
     if (longest > maxBits) {
