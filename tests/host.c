@@ -136,6 +136,19 @@ static void filters(void) {
     check(kroiDilate3x3_8u_C1IR(image + 1 * 8 + 1, 8, pixel) == kroStatusOk && image[1 * 8 + 1] == 160, "dilation");
 }
 
+static void resize(void) {
+    const uint8_t src[4] = {0, 100, 100, 200};
+    const ImageSize size = {2, 2};
+    const ImageRect from = {0, 0, 2, 2}, to = {0, 0, 1, 1};
+    uint8_t mean = 0, buffer[1024];
+    int32_t bytes = 0;
+    check(kroiResizeGetBufSize(from, to, 1, kroInterSuper, &bytes) == kroStatusOk && bytes <= 1024, "a work buffer");
+    check(kroiResizeSqrPixel_8u_C1R(src, size, 2, from, &mean, 1, to, 0.5, 0.5, 0, 0, kroInterSuper, buffer) ==
+                  kroStatusOk &&
+              mean == 100,
+          "a resized image");
+}
+
 static void jpeg2000CodeBlocks(void) {
     const ImageSize size = {8, 4}, pixel = {1, 1};
     int32_t src[32], dst[32], work[512], planes, passes, segments, length = 200, more;
@@ -229,6 +242,7 @@ int main(int argc, char **argv) {
     jpegXr();
     genericCoders();
     filters();
+    resize();
     dv();
     deflate();
     return failures != 0;

@@ -58,6 +58,64 @@ KRO_API KroStatus KRO_CALL kroiErode3x3_8u_C1IR(uint8_t *pSrcDst, int32_t srcDst
 
 /* Resizing */
 
+/* Bytes of work buffer for a call of kroiResizeSqrPixel with the same regions, interpolation and number of channels
+   (1, 3 or 4). The size serves every factor and shift.
+     kroStatusBadSize          also where the buffer would have 2^31 bytes or more; *pSize is 0 then
+     kroStatusAntialiasIgnored as for the resize itself; *pSize is valid */
+KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstRoi, int32_t nChannel,
+                                                int32_t interpolation, int32_t *pSize);
+
+/* Resizes a region of an image with 1, 3 or 4 interleaved channels. The source point x lands at x * xFactor + xShift in
+   the destination, y likewise; pixel i covers i .. i + 1.
+     pSrc, srcSize, srcStep  the whole source image: pixels around the region take part where a filter reaches that far.
+                             Steps are in bytes and may be negative, for images that are stored bottom-up.
+     srcRoi                  the region; what lies outside the image is left out
+     pDst, dstStep, dstRoi   the whole destination image, and the part of it that may be written
+     xFactor, yFactor        above 0; at most 1 with kroInterSuper. At least 2^-31, with antialiasing 2^-22.
+     xShift, yShift          in destination pixels
+     interpolation           any method, with at most one of the flags below
+     pBuffer                 as many bytes as kroiResizeGetBufSize says
+   A destination pixel is written if the region covers half of it; one that is half covered by each of two neighbouring
+   regions is written by both. Small images get a method with fewer taps: cubic in place of Lanczos below 6 pixels,
+   linear in place of cubic below 4.
+   kroInterAntialias widens the filter with the reduction, so that no source pixel is skipped. Its results lie half a
+   source pixel further left and up than those without it: shifts of xFactor / 2 and yFactor / 2 make up for that.
+   With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
+   around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
+   pixel that the picture barely reaches turns almost black with the latter.
+     kroStatusBadInterpolation  also for two flags at once
+     kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written
+     kroStatusNoRoiIntersection srcRoi begins outside the image; nothing was written
+     kroStatusAntialiasIgnored  nearest and super-sampling have no antialiasing; done without it
+     kroStatusNoMemory          the result needs more memory than pBuffer has: only for very large reductions and for
+                                antialiasing of small regions */
+KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                     ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                     double xFactor, double yFactor, double xShift, double yShift,
+                                                     int32_t interpolation, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C3R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                     ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                     double xFactor, double yFactor, double xShift, double yShift,
+                                                     int32_t interpolation, uint8_t *pBuffer);
+KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C4R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                     ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                     double xFactor, double yFactor, double xShift, double yShift,
+                                                     int32_t interpolation, uint8_t *pBuffer);
+
+/* Resizes a region of a packed 4:2:2 image: pixel pairs of four bytes, Y0 U Y1 V.
+     srcSize, srcRoi   in pixels; widths and srcRoi.x are even. The region is cut to the image.
+     pDst              the first pixel of the result
+     dstSize           limits the result and doesn't scale it. An odd last column isn't written.
+     xFactor, yFactor  above 0; at most 1 with kroInterSuper
+     interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper
+   The result has the region's size times the factors, without the fraction, but at least 2 pixels and one row. Nearest
+   aligns the centres of the outermost pixels, linear and cubic their corners, super-sampling the edges of the region.
+   Images below 8x4 pixels get linear in place of cubic, those below 4x2 nearest.
+     kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high */
+KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                   ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageSize dstSize,
+                                                   double xFactor, double yFactor, int32_t interpolation);
+
 /* Rotation and perspective */
 
 /* 16-bit pixels */

@@ -1,0 +1,105 @@
+// What the resizers share: images, the mapping along an axis, work memory, rings of filtered rows.
+#pragma once
+
+#include "core/memory.h"
+#include "core/variant.h"
+
+namespace kro::KRO_VARIANT {
+
+template <class T>
+struct Image {
+    T *origin;
+    ptrdiff_t step;
+
+    T *row(ptrdiff_t y) const { return rowAt(origin, step, y); }
+};
+
+template <class T>
+inline T clamp(T v, T low, T high) {
+    return v < low ? low : v > high ? high : v;
+}
+
+// One direction of a resize.
+struct Axis {
+    int begin, count;     // the destination pixels that are written
+    int size;             // source pixels of the whole image
+    double scale, shift;  // position in the source = scale * position in the destination + shift
+
+    // Where the centre of pixel begin + i lies in the source, less an offset.
+    double centre(int i, double offset = 0) const { return (begin + i + 0.5) * scale + (shift - offset); }
+};
+
+// The memory of one call: the caller's buffer, or a block of its own where the buffer is too small.
+class WorkBuffer {
+  public:
+    WorkBuffer(void *buffer, size_t size) : next(static_cast<char *>(buffer)), room(size) {}
+    ~WorkBuffer() { FreeBuffer(own); }
+    WorkBuffer(const WorkBuffer &) = delete;
+    WorkBuffer &operator=(const WorkBuffer &) = delete;
+
+    // Makes arrays: pointers, each followed by its length. False when there is no memory. For one use only.
+    template <class... Arrays>
+    bool arrays(Arrays &&...list) {
+        const uint64_t size = kAlignment + sizeOf(list...);
+        if (size > room) {
+            if (size > INT32_MAX) return false;
+            next = static_cast<char *>(own = AllocBuffer(size));
+            if (!own) return false;
+        }
+        next += -reinterpret_cast<uintptr_t>(next) % kAlignment;
+        place(list...);
+        return true;
+    }
+
+    size_t size() const { return room; }
+
+  private:
+    static constexpr size_t kAlignment = 16;
+
+    static uint64_t rounded(uint64_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
+
+    static uint64_t sizeOf() { return 0; }
+    template <class T, class... Rest>
+    static uint64_t sizeOf(T *&, uint64_t count, Rest &...rest) {
+        return rounded(count * sizeof(T)) + sizeOf(rest...);
+    }
+
+    void place() {}
+    template <class T, class... Rest>
+    void place(T *&array, uint64_t count, Rest &...rest) {
+        array = reinterpret_cast<T *>(next);
+        next += rounded(count * sizeof(T));
+        place(rest...);
+    }
+
+    char *next;
+    size_t room;
+    void *own = nullptr;
+};
+
+// Filtered source rows that several destination rows share. They are asked for in rising order and made `group` at a
+// time; `slots` of them are kept.
+template <class T, int group = 1>
+class RowRing {
+  public:
+    static constexpr int slots(int taps) { return taps + group - 1; }
+
+    RowRing(T *rows, size_t length, int taps) : rows(rows), length(length), taps(taps) {}
+
+    T *row(int y) const { return rows + y % slots(taps) * length; }
+
+    // Calls filter(y) for each group that is missing among the rows from `first` on.
+    template <class Filter>
+    void moveTo(int first, Filter filter) {
+        if (ready < first) ready = first;
+        for (; ready < first + taps; ready += group) filter(ready);
+    }
+
+  private:
+    T *const rows;
+    const size_t length;
+    const int taps;
+    int ready = 0;  // rows before this one were made, or aren't needed any more
+};
+
+}  // namespace kro::KRO_VARIANT
