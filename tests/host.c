@@ -149,6 +149,20 @@ static void resize(void) {
           "a resized image");
 }
 
+static void rotation(void) {
+    const uint8_t image[] = {10, 20, 30, 40, 50, 60, 70, 80, 90};
+    const ImageSize size = {3, 3};
+    const ImageRect all = {0, 0, 3, 3};
+    const double identity[] = {1, 0, 0, 0, 1, 0, 0, 0, 1};
+    uint8_t turned[9] = {0}, copy[9];
+    check(kroiRotateCenter_8u_C1R(image, size, 3, all, turned, 3, all, 45, 1, 1, kroInterLinear) == kroStatusOk &&
+              turned[4] == 50,
+          "rotation");
+    check(kroiWarpPerspective_8u_C1R(image, size, 3, all, copy, 3, all, identity, kroInterLinear) == kroStatusOk &&
+              !memcmp(image, copy, sizeof copy),
+          "perspective");
+}
+
 static void jpeg2000CodeBlocks(void) {
     const ImageSize size = {8, 4}, pixel = {1, 1};
     int32_t src[32], dst[32], work[512], planes, passes, segments, length = 200, more;
@@ -243,6 +257,7 @@ int main(int argc, char **argv) {
     genericCoders();
     filters();
     resize();
+    rotation();
     dv();
     deflate();
     return failures != 0;

@@ -116,7 +116,62 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
                                                    ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageSize dstSize,
                                                    double xFactor, double yFactor, int32_t interpolation);
 
-/* Rotation and perspective */
+/* Rotation and perspective
+
+   These functions draw a region of one image into another, with 1, 3 or 4 interleaved channels. Positions count from
+   the centre of an image's first pixel, also for regions.
+     pSrc, srcSize, srcStep  the whole source image: pixels around the region take part near its edges
+     srcRoi                  the region; what lies outside the image is left out
+     pDst, dstStep           the destination image, which is not the source
+     dstRoi                  the part of it that may be written
+     interpolation           kroInterNearest, kroInterLinear, kroInterCubic or kroInterCubicCatmullRom, also with
+                             kroInterSmoothEdge: then pixels just outside a slanted edge are blended with those inside
+   A pixel is drawn if its centre lies between the centres of the region's outermost pixels; all others keep their
+   values. Images less than 4 pixels wide or high may get linear in place of cubic interpolation.
+   After an error or a warning nothing was written:
+     kroStatusBadTransform        also for shifts, centres and matrices that are infinite or not a number
+     kroStatusRoiTooSmall         the region is less than two pixels wide or high
+     kroStatusNoRoiIntersection   the region lies outside the image
+     kroStatusNoQuadIntersection  the result lies outside dstRoi */
+
+/* Rotation by an angle in degrees, counterclockwise as displayed. Rotate turns the image about the centre of its first
+   pixel and then shifts it to the right and down; RotateCenter turns it about a point, which stays where it is. Steps
+   are in bytes and may be negative, for images that are stored bottom-up.
+   Turns by 90, 180 and 270 degrees with whole shifts copy pixels, whatever the interpolation and however small the
+   region. They return kroStatusNoRoiIntersection also where the result lies outside dstRoi. */
+KRO_API KroStatus KRO_CALL kroiRotate_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi,
+                                             uint8_t *pDst, int32_t dstStep, ImageRect dstRoi, double angle,
+                                             double xShift, double yShift, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiRotate_8u_C3R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi,
+                                             uint8_t *pDst, int32_t dstStep, ImageRect dstRoi, double angle,
+                                             double xShift, double yShift, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiRotate_8u_C4R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi,
+                                             uint8_t *pDst, int32_t dstStep, ImageRect dstRoi, double angle,
+                                             double xShift, double yShift, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiRotateCenter_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                   ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                   double angle, double xCenter, double yCenter, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiRotateCenter_8u_C3R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                   ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                   double angle, double xCenter, double yCenter, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiRotateCenter_8u_C4R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                   ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
+                                                   double angle, double xCenter, double yCenter, int32_t interpolation);
+
+/* Perspective: the source point (x, y) goes to ((c0 x + c1 y + c2) / w, (c3 x + c4 y + c5) / w) with
+   w = c6 x + c7 y + c8, where coeffs holds c0 .. c8. Steps are in bytes, at least 1.
+   Linear interpolation rounds down, except by the variant for processors without SSE2: each warp darkens the picture
+   by half a level on average.
+     kroStatusBadTransform  also where c8 is 0, and where the horizon, w = 0, touches or crosses the region */
+KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                      ImageRect srcRoi, uint8_t *pDst, int32_t dstStep,
+                                                      ImageRect dstRoi, const double *coeffs, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C3R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                      ImageRect srcRoi, uint8_t *pDst, int32_t dstStep,
+                                                      ImageRect dstRoi, const double *coeffs, int32_t interpolation);
+KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C4R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
+                                                      ImageRect srcRoi, uint8_t *pDst, int32_t dstStep,
+                                                      ImageRect dstRoi, const double *coeffs, int32_t interpolation);
 
 /* 16-bit pixels */
 

@@ -27,6 +27,15 @@ inline __m128i widenHigh8u(__m128i v) { return _mm_unpackhi_epi8(v, _mm_setzero_
 inline __m128i widenLow16u(__m128i v) { return _mm_unpacklo_epi16(v, _mm_setzero_si128()); }
 inline __m128i widenHigh16u(__m128i v) { return _mm_unpackhi_epi16(v, _mm_setzero_si128()); }
 
+// The first four bytes to 32 bits each.
+inline __m128i widenLow8uTwice(__m128i v) {
+#ifdef __SSE4_1__
+    return _mm_cvtepu8_epi32(v);
+#else
+    return widenLow16u(widenLow8u(v));
+#endif
+}
+
 // The low 32 bits of each product.
 inline __m128i multiply32(__m128i a, __m128i b) {
 #ifdef __SSE4_1__
