@@ -243,6 +243,19 @@ static void deflate(void) {
     krosLZ77Free_8u(decoder);
 }
 
+static void channels(void) {
+    const int16_t left[2] = {-32768, 1}, right[2] = {32767, 2};
+    const int16_t *const planes[2] = {left, right};
+    int16_t all[4], back[4];
+    float scaled[2][2];
+    float *const scaledPlanes[2] = {scaled[0], scaled[1]};
+    check(krosInterleave_16s(planes, 2, 2, all) >= 0 && all[1] == 32767 && all[2] == 1, "Interleave");
+    check(krosSplitScaled_16s32f_D2L(all, scaledPlanes, 2, 2) == kroStatusOk && scaled[0][0] == -1, "SplitScaled");
+    check(krosJoinScaled_32f16s_D2L((const float *const *)scaledPlanes, 2, 2, back) == kroStatusOk &&
+              !memcmp(all, back, sizeof all),
+          "JoinScaled");
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
@@ -255,6 +268,7 @@ int main(int argc, char **argv) {
     jpeg2000CodeBlocks();
     jpegXr();
     genericCoders();
+    channels();
     filters();
     resize();
     rotation();
