@@ -256,6 +256,15 @@ static void channels(void) {
           "JoinScaled");
 }
 
+static void linearEquations(void) {
+    const double a[4] = {0, 1, 2, 0}, b[2] = {5, 6};
+    double lu[4], x[2];
+    int32_t index[2];
+    check(kromLUDecomp_m_64f(a, 16, 8, index, lu, 16, 8, 2) == kroStatusOk && index[0] == 1, "LUDecomp");
+    check(kromLUBackSubst_mv_64f(lu, 16, 8, index, b, 8, x, 8, 2) == kroStatusOk && x[0] == 3 && x[1] == 5,
+          "LUBackSubst");
+}
+
 int main(int argc, char **argv) {
     const LibVersionRecord *version = krojGetLibVersion();
     printf("%s, %s\n", krodcGetLibVersion()->name, version->name);
@@ -269,6 +278,7 @@ int main(int argc, char **argv) {
     jpegXr();
     genericCoders();
     channels();
+    linearEquations();
     filters();
     resize();
     rotation();
