@@ -243,6 +243,20 @@ static void deflate(void) {
     krosLZ77Free_8u(decoder);
 }
 
+static void pixels16(void) {
+    const uint16_t white[4] = {0xFFFF, 0xFFFF, 0xFFFF, 0xFFFF};
+    uint16_t back[4];
+    uint8_t y[4], cb, cr;
+    uint8_t *planes[3] = {y, &cb, &cr};
+    const int32_t steps[3] = {2, 1, 1};
+    const ImageSize size = {2, 2};
+    check(kroiBGR565ToYCbCr420_16u8u_C3P3R(white, 4, planes, steps, size) == kroStatusOk && y[3] == 231 && cb == 126,
+          "BGR565ToYCbCr420");
+    check(kroiYCbCr420ToBGR565_8u16u_P3C3R((const uint8_t *const *)planes, steps, back, 4, size) == kroStatusOk &&
+              back[3] == 0xF7FE,
+          "YCbCr420ToBGR565");
+}
+
 static void channels(void) {
     const int16_t left[2] = {-32768, 1}, right[2] = {32767, 2};
     const int16_t *const planes[2] = {left, right};
@@ -277,6 +291,7 @@ int main(int argc, char **argv) {
     jpeg2000CodeBlocks();
     jpegXr();
     genericCoders();
+    pixels16();
     channels();
     linearEquations();
     filters();

@@ -175,4 +175,58 @@ KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C4R(const uint8_t *pSrc, Image
 
 /* 16-bit pixels */
 
+/* Pixels of 16 bits hold blue in the low bits, then green, then red, with 5 bits each (BGR555, bit 15 is ignored and
+   written as 0) or 6 for green (BGR565). Their fields are the top bits of 8-bit samples: nothing is rounded, so a
+   picture converted forth and back grows a little darker each time. The YCbCr here is that of television (ITU-R
+   BT.601), with Y from 16 to 235. Steps are the bytes from one row to the next; negative ones take an image from its
+   last row up. Images must not overlap. */
+
+/* Planes of Y and of chroma for 2x2 pixels (420) or two neighbours (422), in the order of the name. Sizes start at 2x2,
+   or 2x1 for 422. The chroma planes receive width / 2 samples a row, and 420 height / 2 rows, both rounded down: an odd
+   last column or row has none. */
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr420_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCrCb420_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr422_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr420_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCrCb420_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr422_16u8u_C3P3R(const uint16_t *pSrc, int32_t srcStep,
+                                                            uint8_t *const pDst[3], const int32_t dstStep[3],
+                                                            ImageSize roiSize);
+
+/* The same as one image of Y Cb Y Cr, two bytes a pixel, no narrower than 2 pixels. An odd last pixel has Y and Cb. */
+KRO_API KroStatus KRO_CALL kroiBGR555ToYCbCr422_16u8u_C3C2R(const uint16_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                            int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGR565ToYCbCr422_16u8u_C3C2R(const uint16_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                            int32_t dstStep, ImageSize roiSize);
+
+/* From planes of Y, Cb and Cr. The chroma planes must hold width / 2 samples a row and height / 2 rows, both rounded
+   up: for an odd size that is more than the functions above write. */
+KRO_API KroStatus KRO_CALL kroiYCbCr420ToBGR555_8u16u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                            uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr420ToBGR565_8u16u_P3C3R(const uint8_t *const pSrc[3], const int32_t srcStep[3],
+                                                            uint16_t *pDst, int32_t dstStep, ImageSize roiSize);
+
+/* From Y Cb Y Cr. An odd last pixel takes Cr from the pair before it; in an image one pixel wide the chroma byte is
+   both Cb and Cr. */
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR555_8u16u_C2C3R(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst,
+                                                            int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR565_8u16u_C2C3R(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst,
+                                                            int32_t dstStep, ImageSize roiSize);
+
+/* Between 16-bit and 24-bit pixels (blue, green, red). An odd step of the 16-bit image counts as the next lower one. */
+KRO_API KroStatus KRO_CALL kroiBGR565ToBGR_16u8u_C3R(const uint16_t *pSrc, int32_t srcStep, uint8_t *pDst,
+                                                     int32_t dstStep, ImageSize roiSize);
+KRO_API KroStatus KRO_CALL kroiBGRToBGR565_8u16u_C3R(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst,
+                                                     int32_t dstStep, ImageSize roiSize);
+
 #endif

@@ -1,7 +1,7 @@
 // Minimum coded units: the pixels of one, and where their samples lie in 8x8 blocks.
 #pragma once
 
-#include "jpeg/color_images.h"
+#include "color/images.h"
 
 namespace kro::KRO_VARIANT {
 

@@ -1,68 +1,10 @@
 // Whole images from RGB and its relatives to YCbCr planes.
-#include "color/pixel_vectors.h"
+#include "color/to_planes.h"
 #include "color/ycbcr_rules.h"
-#include "jpeg/color_images.h"
 
 namespace kro::KRO_VARIANT {
 
 namespace {
-
-// One chroma sample for h x v pixels.
-template <class F, int h, int v, bool hasChroma = true>
-struct ToPlanes {
-    static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
-
-    const uint8_t *const *src;
-    ptrdiff_t srcStep;
-    uint8_t *const *dst;
-    const int32_t *dstStep;
-
-    uint8_t *row(int plane, ptrdiff_t y) const { return rowAt(dst[plane], dstStep[plane], y); }
-
-    template <class Rule>
-    void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
-        for (; x < end; x += h) {
-            Pixel<int> sum{};
-            for (int j = 0; j < v; j++)
-                for (int i = 0; i < h; i++) {
-                    const Pixel<int> c = readPixel<F>(src, srcStep * (y + j), x + i);
-                    sum = sum + c;
-                    row(0, y + j)[x + i] = saturate<uint8_t>(Rule::y(c));
-                    if constexpr (F::kInks) row(3, y + j)[x + i] = c.k;
-                }
-            if constexpr (hasChroma) {
-                row(1, y / v)[x / h] = saturate<uint8_t>(Rule::cb(sum));
-                row(2, y / v)[x / h] = saturate<uint8_t>(Rule::cr(sum));
-            }
-        }
-    }
-
-#if KRO_WORDS
-    template <class Rule>
-    void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
-        Pixel<Words> sum{0, 0, 0, 0};
-        for (int j = 0; j < v; j++) {
-            const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x);
-            const Pixel<Words> low = lowWords(c), high = highWords(c);
-            storeVector(row(0, y + j) + x, toBytes(Rule::y(low), Rule::y(high)));
-            if constexpr (F::kInks) storeVector(row(3, y + j) + x, c.k);
-            if constexpr (hasChroma && h == 1) {
-                storeVector(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)));
-                storeVector(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)));
-            }
-            if constexpr (h == 2) sum = sum + sumPairs(c);
-        }
-        if constexpr (h == 2)
-            storeHalves(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)));
-    }
-#endif
-
-    template <class R>
-    KroStatus run(ImageSize size) const {
-        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, size.width / h * h);
-        return size.width % h || size.height % v ? kroStatusOddSize : kroStatusOk;
-    }
-};
 
 template <class F, class R>
 KroStatus toFullPlanes(const uint8_t *const *pSrc, int32_t srcStep, uint8_t *const *pDst, int32_t dstStep,

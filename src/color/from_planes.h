@@ -1,0 +1,83 @@
+// From YCbCr planes to pixels.
+#pragma once
+
+#include "color/images.h"
+#include "color/pixel_vectors.h"
+
+namespace kro::KRO_VARIANT {
+
+// One chroma sample for h x v pixels; v = 0 stands for a single source plane of Y Cb Y Cr.
+template <class F, int h, int v>
+struct FromPlanes {
+    static constexpr bool kPaired = v == 0;
+    static constexpr int kRows = kPaired ? 1 : v;
+    static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
+
+    const uint8_t *const *src;
+    const int32_t *srcStep;
+    uint8_t *const *dst;
+    ptrdiff_t dstStep;
+    uint8_t alpha;
+
+    const uint8_t *row(int plane, ptrdiff_t y) const { return rowAt(src[plane], srcStep[plane], y); }
+
+    template <class Rule>
+    void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
+        for (; x < end; x++) {
+            int cb, cr;
+            if constexpr (kPaired) {
+                // A single last pixel has its own Cb and takes Cr from the pair before, if there is one.
+                const uint8_t *p = row(0, y) + x / 2 * 4;
+                cb = p[1], cr = p[x % 2 || x + 1 < end ? 3 : x ? -1 : 1];
+            } else {
+                cb = row(1, y / v)[x / h], cr = row(2, y / v)[x / h];
+            }
+            const Pixel<int> t = Rule::offsets(cb, cr);
+            for (int j = 0; j < kRows; j++) {
+                const int luma = row(0, y + j)[kPaired ? 2 * x : x];
+                const Pixel<int> c = Rule::pixel(luma, t);
+                const auto byte = [](int sample) { return saturate<uint8_t>(sample); };
+                writePixel<F>(dst, dstStep * (y + j), x,
+                              {byte(c.r), byte(c.g), byte(c.b), F::kInks ? row(3, y)[x] : alpha});
+            }
+        }
+    }
+
+#if KRO_WORDS
+    template <class Rule>
+    void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
+        Pixel<Words> low, high;
+        Vector luma{};
+        if constexpr (h == 1) {
+            const Vector cb = loadVector(row(1, y) + x), cr = loadVector(row(2, y) + x);
+            low = Rule::offsets(lowWords(cb), lowWords(cr)), high = Rule::offsets(highWords(cb), highWords(cr));
+        } else {
+            Words cb, cr;
+            if constexpr (kPaired) {
+                const Words a = loadLanes(row(0, y) + 2 * x, 32), b = loadLanes(row(0, y) + 2 * x + 16, 32);
+                luma = toBytes(a & 255, b & 255);
+                const Words pairs = toBytes(a >> 8 & 255, b >> 8 & 255);
+                cb = pairs & 255, cr = pairs >> 8 & 255;
+            } else {
+                cb = loadWords(row(1, y / v) + x / 2), cr = loadWords(row(2, y / v) + x / 2);
+            }
+            const Pixel<Words> t = Rule::offsets(cb, cr);
+            low = repeatLow(t), high = repeatHigh(t);
+        }
+        const Vector k = F::kInks ? loadVector(row(3, y) + x) : KRO_V(set1_epi8)(static_cast<char>(alpha));
+        for (int j = 0; j < kRows; j++) {
+            if constexpr (!kPaired) luma = loadVector(row(0, y + j) + x);
+            storeRow<F>(dst, dstStep * (y + j), x, addChroma<Rule>(lowWords(luma), low, highWords(luma), high, k));
+        }
+    }
+#endif
+
+    template <class R>
+    KroStatus run(ImageSize size) const {
+        const ptrdiff_t width = kPaired ? size.width : size.width / h * h;
+        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) convertRow<R>(*this, y, width);
+        return !kPaired && (size.width % h || size.height % kRows) ? kroStatusOddSize : kroStatusOk;
+    }
+};
+
+}  // namespace kro::KRO_VARIANT

@@ -1,0 +1,79 @@
+// From pixels to YCbCr planes.
+#pragma once
+
+#include "color/images.h"
+#include "color/pixel_vectors.h"
+
+namespace kro::KRO_VARIANT {
+
+// One chroma sample for h x v pixels; v = 0 stands for a single destination plane of Y Cb Y Cr.
+template <class F, int h, int v, bool hasChroma = true>
+struct ToPlanes {
+    static constexpr bool kPaired = v == 0;
+    static constexpr int kRows = kPaired ? 1 : v;
+    static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
+
+    const uint8_t *const *src;
+    ptrdiff_t srcStep;
+    uint8_t *const *dst;
+    const int32_t *dstStep;
+
+    uint8_t *row(int plane, ptrdiff_t y) const { return rowAt(dst[plane], dstStep[plane], y); }
+
+    template <class Rule>
+    void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
+        for (; x < end; x += h) {
+            Pixel<int> sum{};
+            for (int j = 0; j < kRows; j++)
+                for (int i = 0; i < h; i++) {
+                    const Pixel<int> c = readPixel<F>(src, srcStep * (y + j), x + i);
+                    sum = sum + c;
+                    row(0, y + j)[kPaired ? 2 * (x + i) : x + i] = saturate<uint8_t>(Rule::y(c));
+                    if constexpr (F::kInks) row(3, y + j)[x + i] = c.k;
+                }
+            if constexpr (kPaired) {
+                row(0, y)[2 * x + 1] = saturate<uint8_t>(Rule::cb(sum));
+                row(0, y)[2 * x + 3] = saturate<uint8_t>(Rule::cr(sum));
+            } else if constexpr (hasChroma) {
+                row(1, y / v)[x / h] = saturate<uint8_t>(Rule::cb(sum));
+                row(2, y / v)[x / h] = saturate<uint8_t>(Rule::cr(sum));
+            }
+        }
+    }
+
+#if KRO_WORDS
+    template <class Rule>
+    void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
+        Pixel<Words> sum{0, 0, 0, 0};
+        Vector luma;
+        for (int j = 0; j < kRows; j++) {
+            const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x);
+            const Pixel<Words> low = lowWords(c), high = highWords(c);
+            luma = toBytes(Rule::y(low), Rule::y(high));
+            if constexpr (!kPaired) storeVector(row(0, y + j) + x, luma);
+            if constexpr (F::kInks) storeVector(row(3, y + j) + x, c.k);
+            if constexpr (hasChroma && h == 1) {
+                storeVector(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)));
+                storeVector(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)));
+            }
+            if constexpr (h == 2) sum = sum + sumPairs(c);
+        }
+        if constexpr (kPaired) {
+            const Vector cb = toBytes(Rule::cb(sum), Rule::cr(sum)), cr = KRO_V(shuffle_epi32)(cb, 0xEE);
+            const Vector chroma = KRO_V(unpacklo_epi8)(cb, cr);
+            storeLanes(row(0, y) + 2 * x, 32, KRO_V(unpacklo_epi8)(luma, chroma));
+            storeLanes(row(0, y) + 2 * x + 16, 32, KRO_V(unpackhi_epi8)(luma, chroma));
+        } else if constexpr (h == 2) {
+            storeHalves(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)));
+        }
+    }
+#endif
+
+    template <class R>
+    KroStatus run(ImageSize size) const {
+        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) convertRow<R>(*this, y, size.width / h * h);
+        return size.width % h || size.height % kRows ? kroStatusOddSize : kroStatusOk;
+    }
+};
+
+}  // namespace kro::KRO_VARIANT
