@@ -7,7 +7,7 @@ cd "$(dirname "$0")/.."
 
 packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
           libjpeg62-turbo-dev zlib1g-dev libdeflate-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev
-          libavcodec-dev)
+          libavcodec-dev libyuv-dev liblapack-dev)
 windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
