@@ -1,14 +1,15 @@
 #!/usr/bin/env bash
 # Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Installs the
 # Debian packages that are missing.
-#   tools/test.sh [build|native|sanitizers|windows ...]
+#   tools/test.sh [native|sanitizers|windows ...]
+# The other stages, examples, windows-examples and benchmarks, are for the scripts beside this one.
 set -euo pipefail
 cd "$(dirname "$0")/.."
 
-packages=(cmake ninja-build g++ googletest libgtest-dev qemu-user
+build_packages=(cmake ninja-build g++)
+packages=("${build_packages[@]}" googletest libgtest-dev qemu-user
           libjpeg62-turbo-dev zlib1g-dev libdeflate-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev
-          libavcodec-dev libyuv-dev liblapack-dev)
-windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386)
+          libavcodec-dev libyuv-dev liblapack-dev windows_packages=(g++-mingw-w64-i686-posix wine wine32:i386 qemu-user benchmark_packages=(libbenchmark-dev libopencv-imgproc-dev libswscale-dev libswresample-dev libdivsufsort-dev)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 
@@ -22,26 +23,32 @@ install() {
     as_root env DEBIAN_FRONTEND=noninteractive apt-get install -qq -y --no-install-recommends "$@" >/dev/null
 }
 
-compile() {  # folder, then options for cmake
-    cmake -S . -G Ninja -B "$@" >/dev/null
-    cmake --build "$1" -- --quiet
+compile() {  # folder, target, then options for cmake
+    cmake -S . -G Ninja -B "$1" "${@:3}" >/dev/null
+    cmake --build "$1" --target "$2" -- --quiet
 }
 
 check() { ctest --test-dir "$1" --parallel "$(nproc)" --output-on-failure --progress; }
 
-build() {
-    install "${packages[@]}"
-    compile build
+examples() {
+    install "${build_packages[@]}"
+    compile build examples
+}
+
+benchmarks() {
+    install "${packages[@]}" "${benchmark_packages[@]}"
+    compile build benchmarks
 }
 
 native() {
-    build
+    install "${packages[@]}"
+    compile build all
     check build
 }
 
 sanitizers() {
     install "${packages[@]}"
-    compile build-sanitizers -DKRO_SANITIZE=ON
+    compile build-sanitizers all -DKRO_SANITIZE=ON
     check build-sanitizers
 }
 
@@ -64,10 +71,16 @@ install_emulator() {
     as_root rm -r "$dir"
 }
 
+windows-examples() {
+    install "${build_packages[@]}" "${windows_packages[@]}"
+    install_emulator
+    compile build-windows examples --toolchain cmake/windows32.cmake
+}
+
 windows() {
     install "${packages[@]}" "${windows_packages[@]}"
     install_emulator
-    compile build-windows --toolchain cmake/windows32.cmake
+    compile build-windows all --toolchain cmake/windows32.cmake
     check build-windows
 }
 

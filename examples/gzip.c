@@ -1,0 +1,65 @@
+/* Compresses a file: gzip FILE FILE.gz. What it writes, gzip -d unpacks. */
+#include <kro/compression.h>
+#include <stdio.h>
+#include <stdlib.h>
+
+static uint8_t *readFile(const char *name, int32_t *length) {
+    FILE *file = fopen(name, "rb");
+    uint8_t *bytes;
+    if (!file) return NULL;
+    fseek(file, 0, SEEK_END);
+    *length = (int32_t)ftell(file);
+    rewind(file);
+    bytes = malloc(*length + 1);
+    if (bytes && fread(bytes, 1, *length, file) != (size_t)*length) *length = -1;
+    fclose(file);
+    return bytes;
+}
+
+/* Codes pairs as a block and writes them. `bytes` is the source that they stand for, which stored blocks take. */
+static int writeBlock(const LZ77Pair *pairs, int32_t count, const uint8_t *bytes, int32_t byteCount, int32_t flush,
+                      LZ77State *state, FILE *out) {
+    KroHuffMode mode;
+    KroStatus status;
+    krosEncodeLZ77SetStatus_8u(kroLZ77Coding, state);
+    krosEncodeLZ77SelectHuffMode_8u(pairs, count, &mode, state);
+    do {
+        uint8_t buffer[65536], *end = buffer;
+        int32_t room = sizeof buffer;
+        status = mode == kroHuffModeStored ? krosEncodeLZ77StoredBlock_8u(&bytes, &byteCount, &end, &room, flush, state)
+                 : mode == kroHuffModeDynamic ? krosEncodeLZ77DynamicHuff_8u(&pairs, &count, &end, &room, flush, state)
+                                              : krosEncodeLZ77FixedHuff_8u(&pairs, &count, &end, &room, flush, state);
+        fwrite(buffer, 1, end - buffer, out);
+    } while (status == kroStatusDestinationFull);
+    return status >= 0;
+}
+
+int main(int argc, char **argv) {
+    static const uint8_t header[10] = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255};
+    uint8_t trailer[8], *end = trailer;
+    int32_t length = 0, room = sizeof trailer, ok = 1;
+    const uint8_t *source = argc == 3 ? readFile(argv[1], &length) : NULL;
+    FILE *out = source && length >= 0 ? fopen(argv[2], "wb") : NULL;
+    LZ77State *state;
+    if (!out) return fprintf(stderr, "usage: gzip FILE FILE.gz\n"), 2;
+    if (krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &state)) return fprintf(stderr, "out of memory\n"), 1;
+
+    fwrite(header, 1, sizeof header, out);
+    do {
+        const uint8_t *start = source;
+        LZ77Pair *pairs, *next;
+        int32_t position, count, left;
+        krosEncodeLZ77SetStatus_8u(kroLZ77Searching, state);
+        krosEncodeLZ77GetPairs_8u(&pairs, &position, &count, state);
+        next = pairs;
+        left = count;
+        krosEncodeLZ77_8u(&source, &length, &next, &left, kroFlushFinish, state);
+        ok = writeBlock(pairs, count - left, start, (int32_t)(source - start), length ? kroFlushNone : kroFlushFinish,
+                        state, out);
+    } while (ok && length > 0);
+    krosEncodeLZ77SetStatus_8u(kroLZ77Closing, state);
+    krosEncodeLZ77Flush_8u(&end, &room, state);
+    fwrite(trailer, 1, end - trailer, out);
+    krosLZ77Free_8u(state);
+    return fclose(out) || !ok;
+}
