@@ -38,7 +38,8 @@ int main(int argc, char **argv) {
     static const uint8_t header[10] = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255};
     uint8_t trailer[8], *end = trailer;
     int32_t length = 0, room = sizeof trailer, ok = 1;
-    const uint8_t *source = argc == 3 ? readFile(argv[1], &length) : NULL;
+    uint8_t *const bytes = argc == 3 ? readFile(argv[1], &length) : NULL;
+    const uint8_t *source = bytes;
     FILE *out = source && length >= 0 ? fopen(argv[2], "wb") : NULL;
     LZ77State *state;
     if (!out) return fprintf(stderr, "usage: gzip FILE FILE.gz\n"), 2;
@@ -61,5 +62,6 @@ int main(int argc, char **argv) {
     krosEncodeLZ77Flush_8u(&end, &room, state);
     fwrite(trailer, 1, end - trailer, out);
     krosLZ77Free_8u(state);
+    free(bytes);
     return fclose(out) || !ok;
 }

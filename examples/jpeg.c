@@ -33,6 +33,11 @@ static void makeRoom(Picture *p) {
     if (!p->pixels || !p->blocks) exit(1);
 }
 
+static void freeRoom(Picture *p) {
+    free(p->pixels);
+    free(p->blocks);
+}
+
 static int stepOf(const Picture *p) { return p->columns * kUnit * 3; }
 static uint8_t *unitAt(const Picture *p, int i) {
     return p->pixels + (size_t)(i / p->columns) * kUnit * stepOf(p) + i % p->columns * kUnit * 3;
@@ -204,5 +209,8 @@ int main(int argc, char **argv) {
         }
     printf("%dx%d pixels, %ld bytes, PSNR %.1f dB\n", picture.width, picture.height, length,
            10 * log10(255.0 * 255 * 3 * picture.width * picture.height / (error + 1e-9)));
+    free(file);
+    freeRoom(&picture);
+    freeRoom(&back);
     return 0;
 }

@@ -59,7 +59,7 @@ TEST(Dispatch, ChoosesByFeatures) {
     for (const auto &c : cases) {
         SCOPED_TRACE(c.processor);
         made = {c.states, {{0, {7, 0, 0, 0}}, {1, {0, 0, c.ecx, c.edx}}, {7, {0, c.leaf7, 0, 0}}}};
-        const VariantChoice choice = chooseVariant(detectCpuFeatures(kMadeProcessor));
+        const VariantChoice choice = chooseVariant(DetectCpuFeatures(kMadeProcessor));
         EXPECT_EQ(choice.variant, c.variant);
         EXPECT_EQ(choice.enabled, c.enabled);
     }
@@ -71,20 +71,20 @@ TEST(Dispatch, ReadsLeavesOnlyWhereTheyExist) {
     made.leaves.push_back({0x80000001, {0, 0, ~0u, 0}});
     made.leaves.push_back({0x20000001, {0, 0, 0, 2}});
     const CpuFeatureMask beyond = kroCpuAVX2Group | kroCpuADX | kroCpuRDSEED | kroCpuSHA | kroCpuPREFETCHW;
-    EXPECT_EQ(detectCpuFeatures(kMadeProcessor) & beyond, 0u);
-    EXPECT_EQ(detectCpuFeatures(kMadeProcessor) & (kroCpuFamily11Ext | kroCpuFamily11Model1),
+    EXPECT_EQ(DetectCpuFeatures(kMadeProcessor) & beyond, 0u);
+    EXPECT_EQ(DetectCpuFeatures(kMadeProcessor) & (kroCpuFamily11Ext | kroCpuFamily11Model1),
               kroCpuFamily11Ext | kroCpuFamily11Model1);
 
     made.leaves[0].second.eax = 7;
     made.leaves[3].second.eax = 0x80000001;
-    EXPECT_EQ(detectCpuFeatures(kMadeProcessor) & beyond, beyond);
+    EXPECT_EQ(DetectCpuFeatures(kMadeProcessor) & beyond, beyond);
 }
 
 TEST(Dispatch, RecognisesItsVendor) {
     made = {0, {{0, {7, kVendor[0], kVendor[2], kVendor[1]}}}};
-    EXPECT_TRUE(isExpectedCpuVendor(kMadeProcessor));
+    EXPECT_TRUE(IsExpectedCpuVendor(kMadeProcessor));
     made.leaves[0].second.ecx ^= 1;
-    EXPECT_FALSE(isExpectedCpuVendor(kMadeProcessor));
+    EXPECT_FALSE(IsExpectedCpuVendor(kMadeProcessor));
 }
 
 TEST(Processor, NamesItsLargestCache) {
@@ -152,7 +152,7 @@ TEST(Fpu, ControlFlagsChangeWhatTheMaskSelects) {
 TEST(Dispatch, FirstCallChoosesForItsDomainOnly) {
     jpegDomain.index = compressionDomain.index = -1;
     EXPECT_EQ(kroiSub128_JPEG_8u16s_C1R(nullptr, 0, nullptr, 0, {0, 0}), kroStatusNullPointer);
-    EXPECT_EQ(jpegDomain.index, chooseVariant(detectCpuFeatures(processor())).variant);
+    EXPECT_EQ(jpegDomain.index, chooseVariant(DetectCpuFeatures(processor())).variant);
     EXPECT_EQ(compressionDomain.index, -1);
 
     const int32_t chosen = jpegDomain.index;
@@ -164,7 +164,7 @@ TEST(Dispatch, FirstCallChoosesForItsDomainOnly) {
 
 TEST(Services, VersionNamesTheVariant) {
     krojInit();
-    const bool sse42 = hasEnabledCpuFeatures(kroCpuSSE42);
+    const bool sse42 = HasEnabledCpuFeatures(kroCpuSSE42);
     const std::string names[] = {
         "Q0 (q0)",  "SSE2 (q1)", "SSSE3 (q2)", "Lumo (q3)", sse42 ? "SSE4.1/4.2 (q4)+" : "SSE4.1/4.2 (q4)",
         "AVX (q5)", "AVX2 (q6)"};

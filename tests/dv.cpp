@@ -20,7 +20,7 @@ struct CallersTables {
 
   private:
     static std::vector<int32_t> list(int first, int prefix, int count) {
-        const uint32_t *entries = kro::common::kCodeTable.entry + first;
+        const uint32_t *entries = kro::common::kDVCodeTable.entry + first;
         std::vector<int32_t> result = {9, 0, 0};
         for (int length = 1; length <= 9; length++) {
             std::vector<int32_t> codes;

@@ -22,7 +22,7 @@
 template <class F>
 void forEachVariant(F test) {
     using namespace kro;
-    const int best = chooseVariant(detectCpuFeatures(processor())).variant;
+    const int best = chooseVariant(DetectCpuFeatures(processor())).variant;
     for (int variant = 0; variant <= best; variant++) {
         SCOPED_TRACE("q" + std::to_string(variant));
         for (Domain *domain : {&interleaveDomain, &pixelDomain, &compressionDomain, &imageDomain, &jpegDomain,

@@ -25,11 +25,14 @@ KRO_API void KRO_CALL krosMTFFree_8u(MTFState *pState);
 
    Encoding goes in two steps. krosEncodeLZ77_8u finds literals and matches in the source, the pairs; a coder writes
    them as a block. Decoding goes by blocks, to bytes at once or by way of pairs. Everything works in pieces of any
-   size, down to single bytes. Calls move the pointers and lower the lengths that they get by reference. What they
-   return: 0   done: the source is used up, or a block ended that isn't the last 32  the source ended; go on with more
-   of it 33  the destination is full; go on with more room, and with what is left of the source 34  the last block
-   ended; a decoder's source pointer then stands behind it -2  a call out of order, a header of another block type, or a
-   match that reaches back before the data -6  a negative length, or damaged data; start anew with Reset
+   size, down to single bytes. Calls move the pointers and lower the lengths that they get by reference.
+   What they return:
+      0   done: the source is used up, or a block ended that isn't the last
+     32   the source ended; go on with more of it
+     33   the destination is full; go on with more room, and with what is left of the source
+     34   the last block ended; a decoder's source pointer then stands behind it
+     -2   a call out of order, a header of another block type, or a match that reaches back before the data
+     -6   a negative length, or damaged data; start anew with Reset
 
    The headers of zlib and gzip files are up to the caller; krosEncodeLZ77Flush_8u writes what follows the data. */
 

@@ -96,7 +96,7 @@ __attribute__((target("pclmul"))) uint32_t crc32ByFolding(uint32_t crc, const ui
 
 uint32_t updateCrc32(uint32_t crc, const uint8_t *p, size_t n) {
 #if KRO_VARIANT_INDEX >= 4
-    if (n >= 64 && hasEnabledCpuFeatures(kroCpuCLMUL)) return crc32ByFolding(crc, p, n);
+    if (n >= 64 && HasEnabledCpuFeatures(kroCpuCLMUL)) return crc32ByFolding(crc, p, n);
 #endif
     return crc32ByTables(crc, p, n);
 }

@@ -77,7 +77,7 @@ constexpr struct {
     {128 * KiB, {0x79, 0x39, 0x3B, 0x41}},
 };
 
-int32_t cacheSizeFromDescriptors(const CpuidSource &cpu) {
+int32_t CacheSizeFromDescriptors(const CpuidSource &cpu) {
     const CpuidResult r = cpu.query(2, 0);
     if ((r.eax & 0xFF) != 1) return 0;
     uint8_t named[16] = {};
@@ -107,13 +107,13 @@ int32_t largestListedCache(const CpuidSource &cpu) {
 
 CpuidSource processor() { return {__get_cpuid_max(0, nullptr) != 0, queryCpuid, readEnabledStates}; }
 
-bool isExpectedCpuVendor(const CpuidSource &cpu) {
+bool IsExpectedCpuVendor(const CpuidSource &cpu) {
     const CpuidResult r = cpu.query(0, 0);
     const uint32_t vendor[] = {r.ebx, r.edx, r.ecx};
     return std::memcmp(vendor, kCpuVendor, sizeof vendor) == 0;
 }
 
-CpuFeatureMask detectCpuFeatures(const CpuidSource &cpu) {
+CpuFeatureMask DetectCpuFeatures(const CpuidSource &cpu) {
     const CpuidResult leaf1 = cpu.query(1, 0);
     CpuFeatureMask mask = select(kLeaf1Features, leaf1);
 
@@ -158,8 +158,8 @@ KroStatus QueryLargestCacheSize(const CpuidSource &cpu, int32_t *pSize) {
     *pSize = 0;
     if (!cpu.present) return kroStatusNoCpuInfo;
     const uint32_t highest = cpu.query(0, 0).eax;
-    if (highest < 2 || !isExpectedCpuVendor(cpu)) return kroStatusNoCpuInfo;
-    *pSize = highest >= 4 ? largestListedCache(cpu) : cacheSizeFromDescriptors(cpu);
+    if (highest < 2 || !IsExpectedCpuVendor(cpu)) return kroStatusNoCpuInfo;
+    *pSize = highest >= 4 ? largestListedCache(cpu) : CacheSizeFromDescriptors(cpu);
     return *pSize ? kroStatusOk : kroStatusCacheSizeUnknown;
 }
 

@@ -47,8 +47,8 @@ struct CpuidSource {
 
 CpuidSource processor();
 
-bool isExpectedCpuVendor(const CpuidSource &cpu);
-CpuFeatureMask detectCpuFeatures(const CpuidSource &cpu);
+bool IsExpectedCpuVendor(const CpuidSource &cpu);
+CpuFeatureMask DetectCpuFeatures(const CpuidSource &cpu);
 
 // What the processor says about itself.
 struct ProcessorInfo {

@@ -31,14 +31,14 @@ VariantChoice chooseVariant(CpuFeatureMask features) {
 
 KroStatus Domain::init() {
     const CpuidSource cpu = processor();
-    const VariantChoice choice = cpu.present ? chooseVariant(detectCpuFeatures(cpu)) : VariantChoice{0, kAnyProcessor};
+    const VariantChoice choice = cpu.present ? chooseVariant(DetectCpuFeatures(cpu)) : VariantChoice{0, kAnyProcessor};
     // In this order, so that no variant runs before its features are known.
     enabledFeatures.store(choice.enabled, std::memory_order_relaxed);
     index.store(choice.variant, std::memory_order_release);
-    return cpu.present && isExpectedCpuVendor(cpu) ? kroStatusOk : kroStatusCpuNotRecognised;
+    return cpu.present && IsExpectedCpuVendor(cpu) ? kroStatusOk : kroStatusCpuNotRecognised;
 }
 
-bool hasEnabledCpuFeatures(CpuFeatureMask features) {
+bool HasEnabledCpuFeatures(CpuFeatureMask features) {
     return (enabledFeatures.load(std::memory_order_relaxed) & features) == features;
 }
 

@@ -30,7 +30,7 @@ extern Domain interleaveDomain, pixelDomain, compressionDomain, imageDomain, jpe
     dvDomain;
 
 // Whether the chosen variant may use all of these features, for instructions beyond those it is compiled with.
-bool hasEnabledCpuFeatures(CpuFeatureMask features);
+bool HasEnabledCpuFeatures(CpuFeatureMask features);
 
 template <class F>
 struct Signature;

@@ -21,7 +21,7 @@ const LibVersionRecord *versionRecord() {
 
 template <int domain>
 const LibVersionRecord *versionRecord() {
-    if (kVariant == 4 && hasEnabledCpuFeatures(kroCpuSSE42)) return versionRecord<domain, kVariantCount>();
+    if (kVariant == 4 && HasEnabledCpuFeatures(kroCpuSSE42)) return versionRecord<domain, kVariantCount>();
     return versionRecord<domain, kVariant>();
 }
 

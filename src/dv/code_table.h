@@ -15,7 +15,7 @@ constexpr uint32_t kNoCode = 0xFF;
 // 512 entries by the first 9 bits, then 512 by the last 9 of 13 for the longer codes, which start with four ones.
 constexpr int kTableEntries = 1024;
 
-struct CodeTable {
+struct DVCodeTable {
     uint32_t entry[kTableEntries];
 };
 
@@ -30,8 +30,8 @@ constexpr uint8_t kRunAmplitude[][2] = {
     {8, 3},  {4, 5},  {3, 7},  {2, 7},  {2, 8}, {2, 9}, {2, 10}, {2, 11}, {1, 15}, {1, 16}, {1, 17}};
 constexpr uint8_t kCodesOfLength[] = {1, 1, 4, 4, 4, 8, 16, 16, 7, 8, 20};  // 2 to 12 bits, without the sign
 
-constexpr CodeTable makeCodeTable() {
-    CodeTable table = {};
+constexpr DVCodeTable makeDVCodeTable() {
+    DVCodeTable table = {};
     for (uint32_t &e : table.entry) e = kNoCode;
     const auto add = [&](int code, int length, int run, int value) {
         const bool isShort = length <= 9;
@@ -54,7 +54,7 @@ constexpr CodeTable makeCodeTable() {
     return table;
 }
 
-inline constexpr CodeTable kCodeTable = makeCodeTable();
+inline constexpr DVCodeTable kDVCodeTable = makeDVCodeTable();
 
 // The zigzag of 8-8 blocks, then the order of 2-4-8 blocks, in which sums and differences take turns.
 inline constexpr uint8_t kScans[128] = {

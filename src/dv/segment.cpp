@@ -175,7 +175,7 @@ KroStatus decode(const uint8_t *pSegment, const uint32_t *pScanTables, const DVH
         for (int i = 0; i < (Format::hasModes ? 128 : 64); i++) scans[i] = load<uint32_t>(pScanTables + i) & 63;
         decodeSegment<Format>(pSegment, {reinterpret_cast<const uint32_t *>(pTable), scans}, pCoefs, pBlockInfo);
     } else {
-        decodeSegment<Format>(pSegment, {kCodeTable.entry, kScans}, pCoefs, pBlockInfo);
+        decodeSegment<Format>(pSegment, {kDVCodeTable.entry, kScans}, pCoefs, pBlockInfo);
     }
     return kroStatusOk;
 }
