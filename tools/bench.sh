@@ -33,6 +33,7 @@ for family; do
                 for (k = 1; k <= n; k++) if (k != i) rest = rest "/" part[k]
                 return i ":" rest
             }
+            function figure(time) { return sprintf(time < 10 ? "%.3f" : "%.0f", time) }
             END {
                 for (c = 1; c <= count; c++) {
                     n = split(order[c], part, "/")
@@ -42,10 +43,10 @@ for family; do
                     n = split(order[c], part, "/")
                     for (i = 1; i <= n; i++) {
                         key = without(order[c], i)
-                        if (part[i] == "kro" || !(key in ours)) continue
+                        if (part[i] ~ /^kro/ || !(key in ours)) continue
                         job = substr(key, length(i) + 3)
-                        printf "%-22s %-34s %10.1f   %-14s %10.1f   %.2f\n", family, job, best[ours[key]], part[i],
-                            best[order[c]], best[ours[key]] / best[order[c]]
+                        printf "%-22s %-34s %10s   %-14s %10s   %.2f\n", family, job, figure(best[ours[key]]), part[i],
+                            figure(best[order[c]]), best[ours[key]] / best[order[c]]
                     }
                 }
             }'
