@@ -117,11 +117,12 @@ TEST(ScaledChannels, Every16BitSampleSurvives) {
 
 TEST(ScaledChannels, EveryShapeAndAddress) {
     forEachVariant([](int) {
-        for (const int count : {1, 2, 3, 4, 6})
-            for (const int length : {1, 7, 8, 9, 15, 16, 17, 70})
+        for (const int count : {1, 2, 3, 4, 6, 600})
+            for (const int length : {1, 7, 8, 9, 15, 16, 17, 100})
                 for (const int offset : {0, 1, 4}) {
                     SCOPED_TRACE(testing::Message() << count << " channels of " << length << ", offset " << offset);
                     const int n = count * length;
+                    if (n > 600) continue;
                     Channels<float> planes(count, length, offset);
                     Guarded<uint8_t> packed(3 * n, offset), back(3 * n, offset);
                     packed.fillRandom(0, 255);

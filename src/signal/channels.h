@@ -1,7 +1,7 @@
 // Between one interleaved array and an array a channel, with a conversion on the way. The arrays must not overlap.
 #pragma once
 
-#include "core/variant.h"
+#include "core/simd.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -21,11 +21,15 @@ inline void forChannelGroups(ptrdiff_t channels, F f) {
     if (channels & 1) f(channels - 1, one, channels);
 }
 
+constexpr auto same = [](auto v) { return v; };
+
+// From sample `start` of each channel on.
 template <class S, class D, class F>
-inline void interleave(const S *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, D *pDst, F convert) {
+inline void interleave(const S *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, D *pDst, F convert,
+                       ptrdiff_t start = 0) {
     forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
         const Any<S> *src[size];
-        for (ptrdiff_t k = 0; k < size; k++) src[k] = anyAddress(ppSrc[first + k]);
+        for (ptrdiff_t k = 0; k < size; k++) src[k] = anyAddress(ppSrc[first + k] + start);
         auto *dst = anyAddress(pDst + first);
 #pragma GCC ivdep
         for (ptrdiff_t i = 0; i < length; i++)
@@ -34,15 +38,94 @@ inline void interleave(const S *const *ppSrc, ptrdiff_t channels, ptrdiff_t leng
 }
 
 template <class S, class D, class F>
-inline void deinterleave(const S *pSrc, ptrdiff_t channels, ptrdiff_t length, D *const *ppDst, F convert) {
+inline void deinterleave(const S *pSrc, ptrdiff_t channels, ptrdiff_t length, D *const *ppDst, F convert,
+                         ptrdiff_t start = 0) {
     forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
         Any<D> *dst[size];
-        for (ptrdiff_t k = 0; k < size; k++) dst[k] = anyAddress(ppDst[first + k]);
+        for (ptrdiff_t k = 0; k < size; k++) dst[k] = anyAddress(ppDst[first + k] + start);
         const auto *src = anyAddress(pSrc + first);
 #pragma GCC ivdep
         for (ptrdiff_t i = 0; i < length; i++)
             for (ptrdiff_t k = 0; k < size; k++) dst[k][i].v = convert(src[i * channels + k].v);
     });
+}
+
+#if KRO_SIMD
+// Some of many channels, four samples of 32 bits at a time. Inlined, the loops would run short of registers.
+template <ptrdiff_t size>
+__attribute__((noinline)) void interleaveTiles(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length,
+                                               float *dst, ptrdiff_t start) {
+    const float *src[size];
+    for (ptrdiff_t k = 0; k < size; k++) src[k] = ppSrc[k] + start;
+    ptrdiff_t i = 0;
+    if constexpr (size > 1) {
+        for (; i + 4 <= length; i += 4, dst += 4 * channels) {
+            const __m128i a = load16Bytes(src[0] + i), b = load16Bytes(src[1] + i);
+            const __m128i ab0 = _mm_unpacklo_epi32(a, b), ab2 = _mm_unpackhi_epi32(a, b);
+            if constexpr (size == 2) {
+                store8Bytes(dst, ab0);
+                store8Bytes(dst + channels, _mm_srli_si128(ab0, 8));
+                store8Bytes(dst + 2 * channels, ab2);
+                store8Bytes(dst + 3 * channels, _mm_srli_si128(ab2, 8));
+            } else {
+                const __m128i c = load16Bytes(src[2] + i), d = load16Bytes(src[3] + i);
+                const __m128i cd0 = _mm_unpacklo_epi32(c, d), cd2 = _mm_unpackhi_epi32(c, d);
+                store16Bytes(dst, _mm_unpacklo_epi64(ab0, cd0));
+                store16Bytes(dst + channels, _mm_unpackhi_epi64(ab0, cd0));
+                store16Bytes(dst + 2 * channels, _mm_unpacklo_epi64(ab2, cd2));
+                store16Bytes(dst + 3 * channels, _mm_unpackhi_epi64(ab2, cd2));
+            }
+        }
+    }
+    for (; i < length; i++, dst += channels)
+        for (ptrdiff_t k = 0; k < size; k++) store(dst + k, load<int32_t>(src[k] + i));
+}
+
+template <ptrdiff_t size>
+__attribute__((noinline)) void deinterleaveTiles(const float *src, ptrdiff_t channels, ptrdiff_t length,
+                                                 float *const *ppDst, ptrdiff_t start) {
+    float *dst[size];
+    for (ptrdiff_t k = 0; k < size; k++) dst[k] = ppDst[k] + start;
+    ptrdiff_t i = 0;
+    if constexpr (size > 1) {
+        constexpr auto loadRow = size == 2 ? load8Bytes : load16Bytes;
+        for (; i + 4 <= length; i += 4, src += 4 * channels) {
+            const __m128i a = loadRow(src), b = loadRow(src + channels);
+            const __m128i c = loadRow(src + 2 * channels), d = loadRow(src + 3 * channels);
+            const __m128i ab0 = _mm_unpacklo_epi32(a, b), cd0 = _mm_unpacklo_epi32(c, d);
+            store16Bytes(dst[0] + i, _mm_unpacklo_epi64(ab0, cd0));
+            store16Bytes(dst[1] + i, _mm_unpackhi_epi64(ab0, cd0));
+            if constexpr (size == 4) {
+                const __m128i ab2 = _mm_unpackhi_epi32(a, b), cd2 = _mm_unpackhi_epi32(c, d);
+                store16Bytes(dst[2] + i, _mm_unpacklo_epi64(ab2, cd2));
+                store16Bytes(dst[3] + i, _mm_unpackhi_epi64(ab2, cd2));
+            }
+        }
+    }
+    for (; i < length; i++, src += channels)
+        for (ptrdiff_t k = 0; k < size; k++) store(dst[k] + i, load<int32_t>(src + k));
+}
+
+inline void deinterleaveFloats(const float *pSrc, ptrdiff_t channels, ptrdiff_t length, float *const *ppDst,
+                               ptrdiff_t start) {
+    if (channels <= 2) return deinterleave(pSrc, channels, length, ppDst, same, start);
+    forChannelGroups(channels, [=](ptrdiff_t first, auto size, ptrdiff_t channels) {
+        deinterleaveTiles<size>(pSrc + first, channels, length, ppDst + first, start);
+    });
+}
+#endif
+
+// As integers, since the x87 unit changes signalling NaNs.
+inline void interleaveFloats(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, float *pDst,
+                             ptrdiff_t start = 0) {
+#if KRO_SIMD
+    if (channels > 2)
+        return forChannelGroups(channels, [=](ptrdiff_t first, auto size, ptrdiff_t channels) {
+            interleaveTiles<size>(ppSrc + first, channels, length, pDst + first, start);
+        });
+#endif
+    interleave(reinterpret_cast<const int32_t *const *>(ppSrc), channels, length, reinterpret_cast<int32_t *>(pDst),
+               same, start);
 }
 
 }  // namespace kro::KRO_VARIANT

@@ -40,6 +40,90 @@ constexpr auto toInt24 = [](float v) -> Int24 {
     return {{static_cast<uint8_t>(n), static_cast<uint8_t>(n >> 8), static_cast<uint8_t>(n >> 16)}};
 };
 
+#if KRO_SIMD
+// Touches 16 bytes of the 24-bit samples, like its reverse.
+inline void convertFour(const Int24 *src, float *dst) {
+    const __m128i v = load16Bytes(src);
+#ifdef __SSSE3__
+    const __m128i order = _mm_setr_epi8(-1, 0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11);
+    const __m128i high = _mm_shuffle_epi8(v, order);
+#else
+    const __m128i v01 = _mm_unpacklo_epi32(v, _mm_srli_si128(v, 3));
+    const __m128i v23 = _mm_unpacklo_epi32(_mm_srli_si128(v, 6), _mm_srli_si128(v, 9));
+    const __m128i high = _mm_slli_epi32(_mm_unpacklo_epi64(v01, v23), 8);
+#endif
+    // (2 n + 1) / 2^24 is a float, and what is sought lies from a half to a whole step beyond it: the next one.
+    const __m128 odd = _mm_cvtepi32_ps(_mm_or_si128(_mm_srai_epi32(high, 7), _mm_set1_epi32(1)));
+    store16Bytes(dst, _mm_add_epi32(_mm_castps_si128(odd), _mm_set1_epi32(1 - (24 << 23))));
+}
+
+inline void convertFour(const float *src, Int24 *dst) {
+    const __m128 v = _mm_max_ps(_mm_min_ps(_mm_loadu_ps(src), _mm_set1_ps(1)), _mm_set1_ps(-1));
+#ifdef __AVX__
+    const __m256d product = _mm256_mul_pd(_mm256_cvtps_pd(v), _mm256_set1_pd(8388607.5));
+    const __m128i whole = _mm256_cvtpd_epi32(_mm256_sub_pd(product, _mm256_set1_pd(0.5)));
+#else
+    const auto scale = [](__m128 v) {
+        const __m128d product = _mm_mul_pd(_mm_cvtps_pd(v), _mm_set1_pd(8388607.5));
+        return _mm_cvtpd_epi32(_mm_sub_pd(product, _mm_set1_pd(0.5)));
+    };
+    const __m128i whole = _mm_unpacklo_epi64(scale(v), scale(_mm_movehl_ps(v, v)));
+#endif
+#ifdef __SSSE3__
+    const __m128i order = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
+    store16Bytes(dst, _mm_shuffle_epi8(whole, order));
+#else
+    const __m128i even = _mm_and_si128(whole, _mm_set1_epi64x(0xFFFFFF));
+    const __m128i odd = _mm_and_si128(whole, _mm_set1_epi64x(0xFFFFFF00000000));
+    const __m128i pairs = _mm_or_si128(even, _mm_srli_epi64(odd, 8));
+    store8Bytes(dst, pairs);
+    store8Bytes(dst + 2, _mm_srli_si128(pairs, 8));
+#endif
+}
+
+template <class S, class D>
+inline void convertEight(const S *src, D *dst) {
+    convertFour(src, dst);
+    convertFour(src + 4, dst + 4);
+}
+
+// Packing clamps the negative end.
+inline void convertEight(const float *src, int16_t *dst) {
+#ifdef __AVX__
+    const __m256 v = _mm256_min_ps(_mm256_loadu_ps(src), _mm256_set1_ps(1));
+    const __m256 scaled = _mm256_sub_ps(_mm256_mul_ps(v, _mm256_set1_ps(32767.5f)), _mm256_set1_ps(0.5f));
+    const __m256i whole = _mm256_cvtps_epi32(scaled);
+    store16Bytes(dst, _mm_packs_epi32(_mm256_castsi256_si128(whole), _mm256_extractf128_si256(whole, 1)));
+#else
+    const auto whole = [](const float *src) {
+        const __m128 v = _mm_min_ps(_mm_loadu_ps(src), _mm_set1_ps(1));
+        return _mm_cvtps_epi32(_mm_sub_ps(_mm_mul_ps(v, _mm_set1_ps(32767.5f)), _mm_set1_ps(0.5f)));
+    };
+    store16Bytes(dst, _mm_packs_epi32(whole(src), whole(src + 4)));
+#endif
+}
+
+// Stops early enough for the bytes that are touched behind 24-bit samples.
+template <class S, class D, class F>
+inline void convertAll(const S *src, D *dst, ptrdiff_t count, F convert) {
+    ptrdiff_t i = 0;
+    for (; i + 10 <= count; i += 8) convertEight(src + i, dst + i);
+    for (; i < count; i++) store(dst + i, convert(load<S>(src + i)));
+}
+
+constexpr ptrdiff_t kBlock = 512;
+
+// Calls f(start, length, block) for parts of the channels that fit into the block when interleaved: there, samples are
+// converted without regard to channels.
+template <class F>
+inline void forBlocks(ptrdiff_t channels, ptrdiff_t length, F f) {
+    float block[kBlock];
+    const ptrdiff_t most = kBlock / channels;
+    for (ptrdiff_t start = 0; start < length; start += most)
+        f(start, length - start < most ? length - start : most, block);
+}
+#endif
+
 // Rounds to nearest while it lives, whatever the caller has set. Functions that compute must not be inlined beside it:
 // the compiler could move their operations.
 class RoundingToNearest {
@@ -69,13 +153,31 @@ KroStatus check(const void *interleaved, T *const *arrays, int32_t channels, int
 template <class T, class F>
 KroStatus split(const T *pSrc, float *const *ppDst, int32_t channels, int32_t length, F convert) {
     const KroStatus status = check(pSrc, ppDst, channels, length);
-    if (status == kroStatusOk) deinterleave(pSrc, channels, length, ppDst, convert);
+    if (status != kroStatusOk) return status;
+#if KRO_SIMD
+    if constexpr (std::is_same_v<T, Int24>)
+        if (channels <= kBlock) {
+            forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
+                convertAll(pSrc + start * channels, block, length * channels, convert);
+                deinterleaveFloats(block, channels, length, ppDst, start);
+            });
+            return status;
+        }
+#endif
+    deinterleave(pSrc, channels, length, ppDst, convert);
     return status;
 }
 
 template <class T, class F>
 __attribute__((noinline)) void joinRounded(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, T *pDst,
                                            F convert) {
+#if KRO_SIMD
+    if (channels <= kBlock)
+        return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
+            interleaveFloats(ppSrc, channels, length, block, start);
+            convertAll(block, pDst + start * channels, length * channels, convert);
+        });
+#endif
     interleave(ppSrc, channels, length, pDst, convert);
 }
 
