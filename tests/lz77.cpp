@@ -372,6 +372,9 @@ TEST(LZ77Encoder, Pairs) {
         s = newEncoder(1);
         EXPECT_EQ(search(ten, kroFlushFull, s.get()), (Found{a, a, {6, 1}, a, a}));
         EXPECT_EQ(search(ten, 0, s.get()), (Found{a, {7, 1}, a, a}));
+        // The same without further source.
+        EXPECT_EQ(search({}, kroFlushFull, s.get()), Found{});
+        EXPECT_EQ(search(ten, 0, s.get()), (Found{a, {7, 1}, a, a}));
 
         // The farthest matches, of any length and of three bytes at level 2
         for (const int distance : {4096, 4097, 32767, 32768}) {

@@ -46,7 +46,8 @@ typedef int32_t KroHuffMode;
 enum { kroHuffModeFixed = 0, kroHuffModeDynamic = 1, kroHuffModeStored = 2 };
 
 /* What an encoder's call ends with: nothing; a point that decoders can find, where all bytes so far are written (sync),
-   and behind which nothing refers back either (full); or the stream. */
+   and behind which nothing refers back either (full); or the stream. Stored blocks leave no mark there: decoders that
+   seek such a point find the next one behind another block. */
 enum { kroFlushNone = 0, kroFlushSync = 1, kroFlushFull = 2, kroFlushFinish = 3 };
 
 /* What follows the data: nothing of use, Adler-32 (zlib), or CRC-32 and the length (gzip) */
@@ -57,7 +58,7 @@ enum { kroLZ77Ready = 0, kroLZ77Searching = 1, kroLZ77Coding = 2, kroLZ77Closing
 
 /* The encoder's state, in the caller's memory of GetSize bytes or allocated; krosLZ77Free_8u releases the latter. It
    can't be copied or moved. Levels are 0 (fast), 1 and 2 (small); any other counts as 1. Reset begins a new stream with
-   the same settings. */
+   the same settings; the status stays, so set kroLZ77Ready before a dictionary. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetSize_8u(int32_t *pSize);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77Init_8u(int32_t level, int32_t checksumKind, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77InitAlloc_8u(int32_t level, int32_t checksumKind, LZ77State **ppLZ77State);
@@ -198,9 +199,9 @@ KRO_API KroStatus KRO_CALL krosDecodeHuff_8u(const uint8_t *pSrc, int32_t srcLen
                                              HuffState *pState);
 
 /* Single codes. Bit offsets are 0 to 7, from the highest bit of the first byte. The next code stands as many bits
-   further as the value's code length says. The encoder keeps the bits around the code in the first byte if the offset
-   isn't 0, and sets those behind it in other bytes to 0; -198: the value has no code. The decoder reads no further than
-   the code; -2: no code begins like that. */
+   further as the value's code length says. Unless the offset is 0, the encoder keeps the first byte's bits around the
+   code, whose own place must hold zeros. Those behind the code in other bytes become 0. -198: the value has no code.
+   The decoder reads no further than the code; -2: no code begins like that. */
 KRO_API KroStatus KRO_CALL krosEncodeHuffOne_8u(uint8_t value, uint8_t *pDst, int32_t dstBitOffset,
                                                 const HuffState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeHuffOne_8u(const uint8_t *pSrc, int32_t srcBitOffset, uint8_t *pDst,

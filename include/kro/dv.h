@@ -20,10 +20,14 @@ KRO_API KroStatus KRO_CALL kroiFreeHuffmanTable_DV_32u(DVHuffmanTable *pTable);
 
 /* Decodes a segment.
      pScanTables  128 numbers: where each coefficient goes, in 8-8 and in 2-4-8 blocks
-     pCoefs       30 blocks (DV100: 40) of 64, which the caller has cleared: 128 times the first coefficient, 64 times
-   the others pBlockInfo   a word a block: bit 0 set if the block ended as it should, bits 4 and 5 its class, bit 6 set
-   for 2-4-8 blocks, bits 8 to 15 the place of its last coefficient in the scan, bits 16 to 19 its quantiser Damaged
-   segments give wrong coefficients and blocks without bit 0, never an error. */
+     pCoefs       30 blocks (DV100: 40) of 64, which the caller has cleared:
+                  128 times the first coefficient, 64 times the others
+     pBlockInfo   a word a block: bit 0 set if the block ended as it should,
+                  bits 4 and 5 its class, bit 6 set for 2-4-8 blocks,
+                  bits 8 to 15 the place of its last coefficient in the scan,
+                  bits 16 to 19 its quantiser
+
+   Damaged segments give wrong coefficients and blocks without bit 0, never an error. */
 KRO_API KroStatus KRO_CALL kroiHuffmanDecodeSegment_DV_8u16s(const uint8_t *pSegment, const uint32_t *pScanTables,
                                                              const DVHuffmanTable *pTable, int16_t *pCoefs,
                                                              uint32_t *pBlockInfo);
@@ -44,8 +48,11 @@ KRO_API KroStatus KRO_CALL kroiDCT2x4x8Inv_16s_C1I(int16_t *pSrcDst);
 
 /* Macroblocks of samples around 0 to packed pixels, Y Cb Y Cr, each macroblock to its own place in the picture. The
    step is the bytes from one row to the next and may be negative. Blocks stand in the order of the segment decoders:
-   four of Y, then Cr and Cb, for DV100 two of each. 411        32x8 pixels each; a null source ends the list.
-   Macroblocks at the right edge are 16x16 and go through Edge. 420        16x16 pixels each, for interlaced pictures
+   four of Y, then Cr and Cb, for DV100 two of each.
+
+     411        32x8 pixels each; a null source ends the list.
+                Macroblocks at the right edge are 16x16 and go through Edge.
+     420        16x16 pixels each, for interlaced pictures
      422        16x8 pixels each
      10Halves   ten areas of 16x8, two a macroblock */
 KRO_API KroStatus KRO_CALL kroiYCrCb411ToYCbCr422_5MBDV_16s8u_P3C2R(const int16_t *const pSrc[5],

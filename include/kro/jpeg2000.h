@@ -11,8 +11,9 @@
    high samples to the odd ones. Steps are bytes from row to row, at least 1; samples may lie at any address.
 
    What a sample type can take:
-   - 5/3: every value comes back. Coefficients that other programs shall read must fit the type, which those of pictures
-     of up to 14 bits do in 16 bits.
+   - 5/3: every value comes back, except that lines of a single sample at an odd position are doubled and lose what
+     leaves the type. Coefficients that other programs shall read must fit the type, which those of pictures of up to
+     14 bits do in 16 bits.
    - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
    - 9/7, 32 bits: up to 27 bits. The functions for whole tiles drop the fraction of every coefficient, level by level:
      scale samples by 16 or more before the first and back after the last.

@@ -171,12 +171,15 @@ KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     s.pendingInput = *pSrcLen;
     if (*pPairCount == 0) return kroStatusDestinationFull;
-    if (*pSrcLen == 0) return kroStatusOk;
+    const bool fullFlush = flush == kroFlushFull;
+    if (*pSrcLen == 0) {
+        if (fullFlush) clearHistory(s);
+        return kroStatusOk;
+    }
     s.selectedMode = kNoBlock;  // it was for other pairs
 
     const uint8_t *const src = *ppSrc;
     const size_t length = *pSrcLen;
-    const bool fullFlush = flush == kroFlushFull;
     // Matches may run from the window into the source.
     std::memcpy(s.window + (s.position - s.windowStart), src, length < kMaxMatch ? length : kMaxMatch);
     LZ77Pair *pairs = *ppPairs, *const end = pairs + *pPairCount;
