@@ -1,4 +1,6 @@
 # Toolchain file for kro.dll: cmake -S . -B build-windows --toolchain cmake/windows32.cmake
+# The path as given is relative when configured again, and the package test hands it on.
+set(CMAKE_TOOLCHAIN_FILE ${CMAKE_CURRENT_LIST_FILE})
 set(CMAKE_SYSTEM_NAME Windows)
 set(CMAKE_SYSTEM_PROCESSOR i686)
 set(CMAKE_C_COMPILER i686-w64-mingw32-gcc-posix)
