@@ -401,6 +401,7 @@ TEST(Warp, ChecksItsArgumentsInOrder) {
             EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, kNaN, 0, 0, 0), kroStatusBadAngle);
             EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, angle, 0, 0, 0), kroStatusNullPointer);
             EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, none, angle, 0, 0, 0), kroStatusBadSize);
+            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, {-1, 0, 9, 8}, q, 8, all, angle, 0, 7, 2), kroStatusBadSize);
             EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2 | kroInterAntialias),
                       exact ? kroStatusNoRoiIntersection : kroStatusBadInterpolation);
             EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2), kroStatusNoRoiIntersection);

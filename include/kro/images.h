@@ -83,6 +83,7 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
    With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
    around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
    pixel that the picture barely reaches turns almost black with the latter.
+     kroStatusBadSize           also for a region with a negative x or y
      kroStatusBadInterpolation  also for two flags at once
      kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written
      kroStatusNoRoiIntersection srcRoi begins outside the image; nothing was written
@@ -129,6 +130,7 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
    A pixel is drawn if its centre lies between the centres of the region's outermost pixels; all others keep their
    values. Images less than 4 pixels wide or high may get linear in place of cubic interpolation.
    After an error or a warning nothing was written:
+     kroStatusBadSize             also for a region with a negative x or y
      kroStatusBadTransform        also for shifts, centres and matrices that are infinite or not a number
      kroStatusRoiTooSmall         the region is less than two pixels wide or high
      kroStatusNoRoiIntersection   the region lies outside the image
