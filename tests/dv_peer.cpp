@@ -6,8 +6,11 @@ extern "C" {
 }
 
 #include <algorithm>
+#include <array>
 #include <cmath>
+#include <map>
 #include <memory>
+#include <optional>
 #include <set>
 
 #include "dv/code_table.h"
@@ -43,9 +46,9 @@ struct Picture {
     Frame decoded = newFrame();
 };
 
-// Waves with noise, and combs as two fields at different times make them; `flat` blocks have one value each.
+// Waves with noise, and combs as two fields at different times make them; without noise, blocks of one value each.
 Picture encode(int width, int height, AVPixelFormat format, AVRational rate, int chromaWidth, int chromaHeight,
-               bool flat) {
+               int noise) {
     Coder encoder(avcodec_find_encoder(AV_CODEC_ID_DVVIDEO), width, height, format, rate);
     Coder decoder(avcodec_find_decoder(AV_CODEC_ID_DVVIDEO), width, height, format, rate);
     const Frame source = newFrame();
@@ -63,7 +66,8 @@ Picture encode(int width, int height, AVPixelFormat format, AVRational rate, int
                 const double wave = 40 * std::sin(x / 9.0 + plane) + 40 * std::cos(y / 7.0),
                              comb = block > 180 && y % 2 ? 50 : 0;
                 source->data[plane][y * source->linesize[plane] + x] =
-                    flat ? block : std::clamp<int>(100 + block / 8 + wave + comb + randomBetween(-4, 4), 16, 235);
+                    noise ? std::clamp<int>(100 + block / 8 + wave + comb + randomBetween(-noise, noise), 16, 235)
+                          : block;
             }
     }
     Picture picture;
@@ -138,14 +142,14 @@ class Puzzle {
     explicit Puzzle(const AVFrame &picture) : picture(picture) {}
 
     // Looks for packed pixels in columns of their width from `left` on.
-    bool place(const uint8_t *pixels, int width, int height, ChromaAt chromaAt, int left = 0) {
+    std::optional<Place> place(const uint8_t *pixels, int width, int height, ChromaAt chromaAt, int left = 0) {
         for (int top = 0; top + height <= picture.height; top += height)
             for (int x = left; x + width <= picture.width; x += width)
                 if (!taken.count({x, top}) && matches(pixels, width, height, chromaAt, x, top)) {
                     taken.insert({x, top});
-                    return true;
+                    return Place{x, top};
                 }
-        return false;
+        return {};
     }
     size_t count() const { return taken.size(); }
 
@@ -191,10 +195,68 @@ void forEachDecodedSegment(const Picture &picture, F f) {
     });
 }
 
+// Of Y and of chroma
+using WeightsDV100 = int16_t[2][64];
+
+struct SegmentDV100 {
+    int16_t blocks[40 * 64] = {};
+    uint32_t info[40];
+
+    int step(int block) const {
+        constexpr int steps[16] = {1, 1, 2, 3, 4, 5, 6, 7, 8, 16, 18, 20, 22, 24, 28, 52};
+        return steps[info[block] >> 16 & 15] << (info[block] >> 4 & 3);
+    }
+    // Where row y of a macroblock's half lies in it: the halves of interlaced ones are fields.
+    int row(int macroblock, int half, int y) const { return info[8 * macroblock] & 64 ? 2 * y + half : 8 * half + y; }
+    void toPixels(const WeightsDV100 &weights, uint8_t (*pixels)[16 * 32]) {
+        uint8_t *dst[10];
+        for (int i = 0; i < 10; i++) dst[i] = pixels[i / 2] + i % 2 * 8 * 32;
+        for (int i = 0; i < 40; i++) {
+            int16_t *const block = blocks + 64 * i;
+            ASSERT_EQ(kroiQuantWeightBlockInv_DV100_16s_C1I(block, weights[i % 8 > 3], step(i)), kroStatusOk);
+            inverse(block, false);
+        }
+        ASSERT_EQ(kroiYCrCb422ToYCbCr422_10HalvesMB16x8_DV100_16s8u_P3C2R(blocks, dst, 32), kroStatusOk);
+    }
+};
+
+// Calls f(segment, number of its first macroblock).
+template <class F>
+void forEachSegmentDV100(const Picture &picture, F f) {
+    int first = 0;
+    forEachSegment(picture.file, [&](const uint8_t *data) {
+        SegmentDV100 s;
+        ASSERT_EQ(kroiHuffmanDecodeSegment_DV100_8u16s(data, nullptr, nullptr, s.blocks, s.info), kroStatusOk);
+        f(s, first);
+        first += 5;
+    });
+}
+
+// The transform of 8x8 samples of a plane in floating point; rowAt(y) says where their rows are.
+template <class F>
+void forward(const AVFrame &picture, int plane, int left, F rowAt, double *coefs) {
+    static const auto basis = [] {
+        std::array<std::array<double, 8>, 8> b;
+        for (int u = 0; u < 8; u++)
+            for (int x = 0; x < 8; x++)
+                b[u][x] = std::cos((2 * x + 1) * u * std::acos(-1.0) / 16) / (u ? 2 : std::sqrt(8));
+        return b;
+    }();
+    std::fill_n(coefs, 64, 0);
+    for (int y = 0; y < 8; y++) {
+        const uint8_t *const row = picture.data[plane] + rowAt(y) * picture.linesize[plane] + left;
+        for (int u = 0; u < 8; u++) {
+            double sum = 0;
+            for (int x = 0; x < 8; x++) sum += basis[u][x] * row[x];
+            for (int v = 0; v < 8; v++) coefs[8 * v + u] += basis[v][y] * sum;
+        }
+    }
+}
+
 }  // namespace
 
 TEST(DvPeer, DecodesItsFrames420) {
-    const Picture picture = encode(720, 576, AV_PIX_FMT_YUV420P, {25, 1}, 2, 2, false);
+    const Picture picture = encode(720, 576, AV_PIX_FMT_YUV420P, {25, 1}, 2, 2, 4);
     forEachDecodedSegment(picture, [](Puzzle &puzzle, const int16_t *const *macroblocks) {
         uint8_t pixels[5][16 * 32], *dst[5];
         for (int m = 0; m < 5; m++) dst[m] = pixels[m];
@@ -204,7 +266,7 @@ TEST(DvPeer, DecodesItsFrames420) {
 }
 
 TEST(DvPeer, DecodesItsFrames411) {
-    const Picture picture = encode(720, 480, AV_PIX_FMT_YUV411P, {30000, 1001}, 4, 1, false);
+    const Picture picture = encode(720, 480, AV_PIX_FMT_YUV411P, {30000, 1001}, 4, 1, 4);
     forEachDecodedSegment(picture, [](Puzzle &puzzle, const int16_t *const *macroblocks) {
         uint8_t pixels[5][8 * 64], *dst[5];
         for (int m = 0; m < 5; m++) dst[m] = pixels[m];
@@ -218,7 +280,7 @@ TEST(DvPeer, DecodesItsFrames411) {
 }
 
 TEST(DvPeer, DecodesItsFrames422) {
-    const Picture picture = encode(720, 576, AV_PIX_FMT_YUV422P, {25, 1}, 2, 1, false);
+    const Picture picture = encode(720, 576, AV_PIX_FMT_YUV422P, {25, 1}, 2, 1, 4);
     forEachDecodedSegment(picture, [](Puzzle &puzzle, const int16_t *const *macroblocks) {
         uint8_t pixels[5][8 * 32], *dst[5];
         for (int m = 0; m < 5; m++) dst[m] = pixels[m];
@@ -227,27 +289,73 @@ TEST(DvPeer, DecodesItsFrames422) {
     });
 }
 
-// Flat blocks need no weights, which are the caller's.
+// The weights of the coefficients are the caller's. Blocks of one value show where each macroblock belongs, pictures whose
+// places are known give the weights, and with them another one is decoded.
 TEST(DvPeer, DecodesItsFramesDV100) {
-    const Picture picture = encode(960, 720, AV_PIX_FMT_YUV422P, {50, 1}, 2, 1, true);
-    forEachVariant([&](int variant) {
-        if (variant == 0) return;
-        Puzzle puzzle(*picture.decoded);
-        forEachSegment(picture.file, [&](const uint8_t *segment) {
-            if (testing::Test::HasFailure()) return;
-            int16_t blocks[40 * 64] = {};
-            uint32_t info[40];
-            ASSERT_EQ(kroiHuffmanDecodeSegment_DV100_8u16s(segment, nullptr, nullptr, blocks, info), kroStatusOk);
-            const int16_t weights[64] = {};
-            for (int i = 0; i < 40; i++) {
-                ASSERT_EQ(kroiQuantWeightBlockInv_DV100_16s_C1I(blocks + 64 * i, weights, 1), kroStatusOk);
-                inverse(blocks + 64 * i, false);
-            }
-            uint8_t pixels[10][8 * 32], *dst[10];
-            for (int i = 0; i < 10; i++) dst[i] = pixels[i];
-            ASSERT_EQ(kroiYCrCb422ToYCbCr422_10HalvesMB16x8_DV100_16s8u_P3C2R(blocks, dst, 32), kroStatusOk);
-            for (const auto &p : pixels) puzzle.place(p, 16, 8, chroma422);  // some segments are unused
+    const struct {
+        int width, height;
+        AVRational rate;
+    } formats[] = {{960, 720, {50, 1}}, {1440, 1080, {25, 1}}};
+    for (const auto &format : formats) {
+        SCOPED_TRACE(format.height);
+        const auto newPicture = [&](int noise) {
+            return encode(format.width, format.height, AV_PIX_FMT_YUV422P, format.rate, 2, 1, noise);
+        };
+        WeightsDV100 weights = {};
+
+        const Picture flat = newPicture(0);
+        Puzzle puzzle(*flat.decoded);
+        std::map<int, Place> places;
+        forEachSegmentDV100(flat, [&](SegmentDV100 &s, int first) {
+            uint8_t pixels[5][16 * 32];
+            s.toPixels(weights, pixels);
+            for (int m = 0; m < 5; m++)  // some segments are unused
+                if (const auto place = puzzle.place(pixels[m], 16, 16, chroma422)) places[first + m] = *place;
         });
-        EXPECT_EQ(puzzle.count(), 960u * 720 / (16 * 8));
-    });
+        ASSERT_EQ(places.size(), format.width / 16 * (format.height / 16));
+
+        double products[2][64] = {}, squares[2][64] = {};
+        for (const int noise : {4, 15, 40}) {  // much noise for large steps, little for the highest frequencies
+            const Picture known = newPicture(noise);
+            forEachSegmentDV100(known, [&](const SegmentDV100 &s, int first) {
+                for (int i = 0; i < 40; i++) {
+                    const auto place = places.find(first + i / 8);
+                    if (place == places.end()) continue;
+                    const int plane = i % 8 < 4 ? 0 : i % 8 < 6 ? 2 : 1, half = plane ? i % 2 : i % 4 / 2;
+                    const int x = plane ? place->second.x / 2 : place->second.x + i % 2 * 8;
+                    double coefs[64];
+                    forward(
+                        *known.decoded, plane, x, [&](int y) { return place->second.y + s.row(i / 8, half, y); },
+                        coefs);
+                    for (int k = 1; k < 64; k++) {
+                        const double amplitude = s.blocks[64 * i + k] / 64 * s.step(i) / 32.0;
+                        products[plane > 0][k] += coefs[k] * amplitude;
+                        squares[plane > 0][k] += amplitude * amplitude;
+                    }
+                }
+            });
+        }
+        for (int c = 0; c < 2; c++)
+            for (int k = 1; k < 64; k++)
+                if (squares[c][k] > 0) weights[c][k] = std::lround(products[c][k] / squares[c][k]);
+
+        const Picture other = newPicture(4);
+        forEachVariant([&](int variant) {
+            if (variant == 0) return;
+            int largest = 0;
+            forEachSegmentDV100(other, [&](SegmentDV100 &s, int first) {
+                uint8_t pixels[5][16 * 32];
+                s.toPixels(weights, pixels);
+                for (int i = 0; i < 5 * 16 * 32; i++) {
+                    const int m = i / 512, x = i % 32 / 2, plane = i % 2 ? 1 + x % 2 : 0;
+                    const auto place = places.find(first + m);
+                    if (place == places.end()) continue;
+                    const int left = place->second.x + x, y = place->second.y + s.row(m, i / 256 % 2, i / 32 % 8);
+                    const uint8_t *const row = other.decoded->data[plane] + y * other.decoded->linesize[plane];
+                    largest = std::max(largest, std::abs(pixels[m][i % 512] - row[plane ? left / 2 : left]));
+                }
+            });
+            EXPECT_LE(largest, 4);
+        });
+    }
 }
