@@ -289,7 +289,7 @@ TEST(DvPeer, DecodesItsFrames422) {
     });
 }
 
-// The weights of the coefficients are the caller's. Blocks of one value show where each macroblock belongs, pictures whose
+// The coefficients' weights are the caller's. Blocks of one value show where each macroblock belongs, pictures whose
 // places are known give the weights, and with them another one is decoded.
 TEST(DvPeer, DecodesItsFramesDV100) {
     const struct {
