@@ -5,14 +5,6 @@
 
 namespace kro::KRO_VARIANT {
 
-template <class T>
-inline bool anyNullOf(T *const *planes, int count) {
-    if (!planes) return true;
-    for (int i = 0; i < count; i++)
-        if (!planes[i]) return true;
-    return false;
-}
-
 inline KroStatus checkImage(bool null, int32_t srcStep, int32_t dstStep, ImageSize size) {
     if (null) return kroStatusNullPointer;
     if (srcStep < 1 || dstStep < 1) return kroStatusBadStep;

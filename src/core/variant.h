@@ -43,6 +43,9 @@ inline void store(void *p, T v) {
     static_cast<Any<T> *>(p)->v = v;
 }
 
+// Between a word of the machine's and one that begins with its highest byte.
+inline size_t bigEndian(size_t w) { return sizeof w == 8 ? __builtin_bswap64(w) : __builtin_bswap32(w); }
+
 // The start of a row; steps are in bytes and may be negative where a function's contract allows it.
 template <class T>
 inline T *rowAt(T *p, ptrdiff_t step, ptrdiff_t row) {
@@ -60,6 +63,14 @@ inline T saturate(V v) {
 template <class... P>
 inline bool anyNull(P... p) {
     return (... || (p == nullptr));
+}
+
+template <class T>
+inline bool anyNullOf(T *const *pointers, ptrdiff_t count) {
+    if (!pointers) return true;
+    for (ptrdiff_t i = 0; i < count; i++)
+        if (!pointers[i]) return true;
+    return false;
 }
 
 }  // namespace kro::KRO_VARIANT

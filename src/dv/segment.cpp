@@ -24,8 +24,6 @@ struct FormatDV100 {
 using Word = size_t;
 constexpr int kWordBits = 8 * sizeof(Word), kCodesPerWord = kWordBits == 64 ? 3 : 1;
 
-inline Word bigEndian(Word w) { return sizeof w == 8 ? __builtin_bswap64(w) : __builtin_bswap32(w); }
-
 inline Word loadBits(const uint8_t *bytes, uint32_t at) { return bigEndian(load<Word>(bytes + (at >> 3))) << (at & 7); }
 
 struct Tables {

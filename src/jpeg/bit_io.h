@@ -13,13 +13,6 @@ namespace kro::KRO_VARIANT {
 using Word = size_t;
 constexpr unsigned kWordBits = 8 * sizeof(Word);
 
-inline Word bigEndian(Word w) {
-    if constexpr (sizeof w == 8)
-        return __builtin_bswap64(w);
-    else
-        return __builtin_bswap32(w);
-}
-
 // Bits at 0x8080... are set if a byte is 0xFF, others mean nothing.
 inline Word findFF(Word w) { return ~(w + ~Word{0} / 0xFF) & w; }
 

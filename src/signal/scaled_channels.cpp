@@ -144,10 +144,7 @@ template <class T>
 KroStatus check(const void *interleaved, T *const *arrays, int32_t channels, int32_t length) {
     if (!interleaved) return kroStatusNullPointer;
     if (channels < 1 || length < 1) return kroStatusBadSize;
-    if (!arrays) return kroStatusNullPointer;
-    for (ptrdiff_t k = 0; k < channels; k++)
-        if (!arrays[k]) return kroStatusNullPointer;
-    return kroStatusOk;
+    return anyNullOf(arrays, channels) ? kroStatusNullPointer : kroStatusOk;
 }
 
 template <class T, class F>
