@@ -1,9 +1,10 @@
-// Resizing beside OpenCV, libyuv and libswscale, on one thread. Names are Method/channels/factor/library.
+// Resizing beside OpenCV, libyuv, libswscale and libzimg, on one thread. Names are Method/channels/factor/library.
 #include <benchmark/benchmark.h>
 #include <kro/kro.h>
 #include <libyuv.h>
+#include <zimg.h>
 
-#include <functional>
+#include <array>
 #include <opencv2/imgproc.hpp>
 #include <string>
 #include <vector>
@@ -17,7 +18,7 @@ namespace {
 constexpr int kWidth = 1280, kHeight = 720;
 
 struct Job {
-    int channels, method, opencv, swscale;
+    int channels, method, opencv, swscale, zimg;
     double factor;
 
     int width() const { return static_cast<int>(kWidth * factor + 0.5); }
@@ -69,8 +70,10 @@ void runLibyuv(benchmark::State &state, Job job) {
                               job.height(), mode);
 }
 
-void runSwscale(benchmark::State &state, Job job, AVPixelFormat format) {
-    const int bytes = format == AV_PIX_FMT_YUYV422 ? 2 : job.channels;
+// Its tables are made beforehand.
+void runSwscale(benchmark::State &state, Job job) {
+    const int bytes = job.channels;
+    const AVPixelFormat format = std::array{AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUYV422, AV_PIX_FMT_RGB24, AV_PIX_FMT_RGBA}[bytes - 1];
     const std::vector<uint8_t> src = noise(kWidth * kHeight * bytes);
     std::vector<uint8_t> dst(job.width() * job.height() * bytes + 64);
     SwsContext *context = sws_getContext(kWidth, kHeight, format, job.width(), job.height(), format, job.swscale,
@@ -82,6 +85,36 @@ void runSwscale(benchmark::State &state, Job job, AVPixelFormat format) {
     sws_freeContext(context);
 }
 
+// A plane for each channel. Its tables are made in every call, as ours are.
+void runZimg(benchmark::State &state, Job job) {
+    const auto format = [](int width, int height) {
+        zimg_image_format f;
+        zimg_image_format_default(&f, ZIMG_API_VERSION);
+        f.width = width, f.height = height, f.pixel_type = ZIMG_PIXEL_BYTE, f.color_family = ZIMG_COLOR_GREY;
+        return f;
+    };
+    const auto aligned = [](std::vector<uint8_t> &v) { return v.data() + -reinterpret_cast<uintptr_t>(v.data()) % 64; };
+    const zimg_image_format from = format(kWidth, kHeight), to = format(job.width(), job.height());
+    zimg_graph_builder_params parameters;
+    zimg_graph_builder_params_default(&parameters, ZIMG_API_VERSION);
+    parameters.resample_filter = static_cast<zimg_resample_filter_e>(job.zimg);
+    const int step = (job.width() + 63) / 64 * 64;
+    std::vector<uint8_t> src = noise(kWidth * kHeight * job.channels + 64);
+    std::vector<uint8_t> dst(step * job.height() * job.channels + 64), work;
+    for (auto _ : state) {
+        zimg_filter_graph *graph = zimg_filter_graph_build(&from, &to, &parameters);
+        size_t size;
+        if (!graph || zimg_filter_graph_get_tmp_size(graph, &size)) return state.SkipWithError("no graph");
+        work.resize(size + 64);
+        for (int c = 0; c < job.channels; c++) {
+            const zimg_image_buffer_const in = {ZIMG_API_VERSION, {{aligned(src) + c * kWidth * kHeight, kWidth, ZIMG_BUFFER_MAX}}};
+            const zimg_image_buffer out = {ZIMG_API_VERSION, {{aligned(dst) + c * step * job.height(), step, ZIMG_BUFFER_MAX}}};
+            zimg_filter_graph_process(graph, &in, &out, aligned(work), nullptr, nullptr, nullptr, nullptr);
+        }
+        zimg_filter_graph_free(graph);
+    }
+}
+
 void runYuv422(benchmark::State &state, Job job) {
     const std::vector<uint8_t> src = noise(kWidth * kHeight * 2);
     std::vector<uint8_t> dst(job.width() * job.height() * 2);
@@ -90,53 +123,51 @@ void runYuv422(benchmark::State &state, Job job) {
                                 2 * job.width(), {job.width(), job.height()}, job.factor, job.factor, job.method);
 }
 
-int add(const std::string &name, std::function<void(benchmark::State &)> run) {
-    benchmark::RegisterBenchmark(name.c_str(), run)->MinTime(0.05)->Unit(benchmark::kMicrosecond);
-    return 0;
+void add(const std::string &method, Job job, const char *library, void (*run)(benchmark::State &, Job)) {
+    const std::string layout = job.channels == 2 ? "Yuv422" : "C" + std::to_string(job.channels);
+    const std::string name = method + "/" + layout + "/" + std::to_string(job.factor).substr(0, 5) + "/" + library;
+    benchmark::RegisterBenchmark(name.c_str(), run, job)->MinTime(0.05)->Unit(benchmark::kMicrosecond);
 }
 
 const int registered = [] {
+    constexpr int cubic = kroInterCubicCatmullRom, antialias = kroInterAntialias;
     const struct {
         const char *name;
-        int method, opencv, swscale;
+        int method, opencv, swscale, zimg;
         std::vector<double> factors;
     } methods[] = {
-        {"Nearest", kroInterNearest, cv::INTER_NEAREST, SWS_POINT, {2, 1.5, 0.7, 0.5, 0.2}},
-        {"Linear", kroInterLinear, cv::INTER_LINEAR, SWS_FAST_BILINEAR, {2, 1.5, 0.7, 0.5, 0.2, 0.1}},
-        {"Cubic", kroInterCubicCatmullRom, cv::INTER_CUBIC, SWS_BICUBIC, {2, 0.7, 0.1}},
-        {"Lanczos", kroInterLanczos, cv::INTER_LANCZOS4, SWS_LANCZOS, {2, 0.7, 0.1}},
-        {"Super", kroInterSuper, cv::INTER_AREA, SWS_AREA, {0.9, 0.7, 0.5, 1 / 3., 0.25, 0.125, 0.1234}},
-        {"AntialiasedLinear", kroInterLinear | kroInterAntialias, -1, SWS_BILINEAR, {2, 0.7, 0.5, 0.1}},
-        {"AntialiasedCubic", kroInterCubicCatmullRom | kroInterAntialias, -1, SWS_BICUBIC, {2, 0.7, 0.5, 0.1}},
-        {"AntialiasedLanczos", kroInterLanczos | kroInterAntialias, -1, SWS_LANCZOS, {2, 0.7, 0.5, 0.1}},
+        {"Nearest", kroInterNearest, cv::INTER_NEAREST, SWS_POINT, -1, {2, 1.5, 0.7, 0.5, 0.25, 0.2}},
+        {"Linear", kroInterLinear, cv::INTER_LINEAR, SWS_BILINEAR, -1, {2, 1.5, 0.7, 0.5, 0.25, 0.2, 0.15, 0.1}},
+        {"Cubic", cubic, cv::INTER_CUBIC, SWS_BICUBIC, ZIMG_RESIZE_BICUBIC, {2, 0.7, 0.1}},
+        {"Lanczos", kroInterLanczos, cv::INTER_LANCZOS4, SWS_LANCZOS, ZIMG_RESIZE_LANCZOS, {2, 0.7, 0.1}},
+        {"Super", kroInterSuper, cv::INTER_AREA, SWS_AREA, -1, {0.9, 0.7, 0.5, 1 / 3., 0.25, 0.125, 0.1234}},
+        {"AntialiasedLinear", kroInterLinear | antialias, -1, SWS_BILINEAR, ZIMG_RESIZE_BILINEAR, {2, 0.7, 0.5, 0.1}},
+        {"AntialiasedCubic", cubic | antialias, -1, SWS_BICUBIC, ZIMG_RESIZE_BICUBIC, {2, 0.7, 0.5, 0.1}},
+        {"AntialiasedLanczos", kroInterLanczos | antialias, -1, SWS_LANCZOS, ZIMG_RESIZE_LANCZOS, {2, 0.7, 0.5, 0.1}},
     };
     for (const auto &m : methods)
         for (int channels : {1, 3, 4})
             for (double factor : m.factors) {
-                const Job job{channels, m.method, m.opencv, m.swscale, factor};
-                const std::string name = std::string(m.name) + "/C" + std::to_string(channels) + "/" +
-                                         std::to_string(factor).substr(0, 5) + "/";
-                add(name + "kro", [=](benchmark::State &state) { runKro(state, job); });
-                if (m.opencv >= 0) {
-                    add(name + "OpenCV", [=](benchmark::State &state) { runOpenCv(state, job); });
-                    if (channels != 3 && (m.method == kroInterNearest || m.method == kroInterLinear))
-                        add(name + "libyuv", [=](benchmark::State &state) { runLibyuv(state, job); });
-                } else {
-                    const AVPixelFormat format = channels == 1   ? AV_PIX_FMT_GRAY8
-                                                 : channels == 3 ? AV_PIX_FMT_RGB24
-                                                                 : AV_PIX_FMT_RGBA;
-                    add(name + "libswscale", [=](benchmark::State &state) { runSwscale(state, job, format); });
+                const Job job{channels, m.method, m.opencv, m.swscale, m.zimg, factor};
+                add(m.name, job, "kro", runKro);
+                if (m.opencv >= 0) add(m.name, job, "OpenCV", runOpenCv);
+                // libyuv has no three channels, and takes true means of gray halves and quarters only.
+                const bool boxes = m.method == kroInterSuper && channels == 1 && (factor == 0.5 || factor == 0.25);
+                if (boxes || (channels != 3 && (m.method == kroInterNearest || m.method == kroInterLinear)))
+                    add(m.name, job, "libyuv", runLibyuv);
+                // These two antialias every reduction.
+                if (m.zimg >= 0 && (factor > 1 || m.method & antialias)) {
+                    add(m.name, job, "libswscale", runSwscale);
+                    add(m.name, job, "libzimg", runZimg);
                 }
             }
     for (int i : {0, 1, 2, 4})
         for (double factor : {1.5, 0.7, 0.5}) {
-            if (methods[i].method == kroInterSuper && factor > 1) continue;
-            const int method = i == 2 ? int{kroInterCubic} : methods[i].method;
-            const Job job{2, method, -1, i == 1 ? SWS_BILINEAR : methods[i].swscale, factor};
-            const std::string name =
-                std::string("Yuv422") + methods[i].name + "/" + std::to_string(factor).substr(0, 3) + "/";
-            add(name + "kro", [=](benchmark::State &state) { runYuv422(state, job); });
-            add(name + "libswscale", [=](benchmark::State &state) { runSwscale(state, job, AV_PIX_FMT_YUYV422); });
+            const auto &m = methods[i];
+            if (m.method == kroInterSuper && factor > 1) continue;
+            const Job job{2, m.method == cubic ? kroInterCubic : m.method, -1, m.swscale, -1, factor};
+            add(m.name, job, "kro", runYuv422);
+            add(m.name, job, "libswscale", runSwscale);
         }
     return 0;
 }();

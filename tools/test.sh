@@ -11,7 +11,7 @@ packages=("${build_packages[@]}" googletest libgtest-dev qemu-user
           libjpeg62-turbo-dev zlib1g-dev libdeflate-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev
           libavcodec-dev libswresample-dev libyuv-dev liblapack-dev)
 windows_packages=(g++-mingw-w64-i686-posix qemu-user wine wine32:i386)
-benchmark_packages=(libbenchmark-dev libopencv-imgproc-dev libswscale-dev libdivsufsort-dev)
+benchmark_packages=(libbenchmark-dev libopencv-imgproc-dev libswscale-dev libzimg-dev libdivsufsort-dev)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }
 

@@ -1,7 +1,7 @@
 // What the colour conversions share: argument checks, and which rule holds in which columns.
 #pragma once
 
-#include "color/words.h"
+#include "core/words.h"
 
 namespace kro::KRO_VARIANT {
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "color/pixels.h"
-#include "color/words.h"
+#include "core/words.h"
 
 #if KRO_WORDS
 

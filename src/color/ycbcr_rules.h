@@ -7,7 +7,7 @@
 #pragma once
 
 #include "color/pixels.h"
-#include "color/words.h"
+#include "core/words.h"
 #include "core/arithmetic.h"
 
 namespace kro::KRO_VARIANT {

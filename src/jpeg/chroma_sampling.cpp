@@ -1,5 +1,5 @@
 // Halving and doubling the resolution of chroma planes.
-#include "color/words.h"
+#include "core/words.h"
 
 namespace kro::KRO_VARIANT {
 

@@ -2,6 +2,8 @@
 // plain arrays in q0. load<Float8>() and store() take any address.
 #pragma once
 
+#include <cstring>
+
 #include "core/arithmetic.h"
 #include "core/simd.h"
 
@@ -10,12 +12,15 @@ namespace kro::KRO_VARIANT {
 #if KRO_VARIANT_INDEX >= 5
 using FloatPart = __m256;
 using DoublePart = __m256d;
+using IntPart = __m256i;
 #elif KRO_SIMD
 using FloatPart = __m128;
 using DoublePart = __m128d;
+using IntPart = __m128i;
 #else
 using FloatPart = float;
 using DoublePart = double;
+using IntPart = int32_t;
 #endif
 
 struct Float8 {
@@ -28,6 +33,11 @@ struct Double8 {
     using Eight = void;
     static constexpr int parts = 8 * sizeof(double) / sizeof(DoublePart);
     DoublePart v[parts];
+};
+
+// Rounded results on their way to samples.
+struct Int8 {
+    IntPart v[Float8::parts];
 };
 
 template <class V, class = typename V::Eight>
@@ -58,7 +68,6 @@ inline Double8 repeat(double x) {
 }
 
 #ifdef __FMA__
-inline __m128 multiplyAdd(__m128 a, __m128 b, __m128 c) { return _mm_fmadd_ps(a, b, c); }
 inline Float8 multiplyAdd(Float8 a, Float8 b, Float8 c) { return {_mm256_fmadd_ps(a.v[0], b.v[0], c.v[0])}; }
 inline Double8 multiplyAdd(Double8 a, Double8 b, Double8 c) {
     return {_mm256_fmadd_pd(a.v[0], b.v[0], c.v[0]), _mm256_fmadd_pd(a.v[1], b.v[1], c.v[1])};
@@ -100,85 +109,166 @@ inline float narrow(double a) { return static_cast<float>(a); }
 // Eight values of the type that sums have.
 using Sum8 = std::conditional_t<kWide, Double8, Float8>;
 
-template <class V>
-inline Sum8 toSum(V a) {
-    if constexpr (kWide)
+template <class To = Sum8>
+inline To toSum(Float8 a) {
+    if constexpr (std::is_same_v<To, Double8>)
         return widen(a);
     else
         return a;
 }
 
-#if KRO_SIMD
+// The nearest whole numbers, halves as the rounding mode says, or the numbers without their fractions.
+#if KRO_VARIANT_INDEX >= 5
+inline Int8 nearest(Float8 a) { return {_mm256_cvtps_epi32(a.v[0])}; }
+inline Int8 truncated(Float8 a) { return {_mm256_cvttps_epi32(a.v[0])}; }
+inline Int8 truncated(Double8 a) { return {_mm256_setr_m128i(_mm256_cvttpd_epi32(a.v[0]), _mm256_cvttpd_epi32(a.v[1]))}; }
+#elif KRO_SIMD
+inline Int8 nearest(Float8 a) { return {_mm_cvtps_epi32(a.v[0]), _mm_cvtps_epi32(a.v[1])}; }
+inline Int8 truncated(Float8 a) { return {_mm_cvttps_epi32(a.v[0]), _mm_cvttps_epi32(a.v[1])}; }
+inline Int8 truncated(Double8 a) {
+    return {_mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[0]), _mm_cvttpd_epi32(a.v[1])),
+            _mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[2]), _mm_cvttpd_epi32(a.v[3]))};
+}
+#else
+inline Int8 nearest(Float8 a) {
+    Int8 r;
+    for (int i = 0; i < 8; i++) r.v[i] = roundNearest(a.v[i]);
+    return r;
+}
+template <class V>
+inline Int8 truncated(V a) {
+    Int8 r;
+    for (int i = 0; i < 8; i++) r.v[i] = static_cast<int32_t>(a.v[i]);
+    return r;
+}
+#endif
+
+// Samples of any type; bytes have faster forms below.
+
+template <class Read>
+inline Float8 eightOf(Read read) {
+    float values[8];
+    for (int i = 0; i < 8; i++) values[i] = read(i);
+    return load<Float8>(values);
+}
+
+template <class T>
+inline Float8 loadSamples(const T *p) {
+    return eightOf([&](int i) { return load<T>(p + i); });
+}
+
+// Four from each of two places.
+template <class T>
+inline Float8 loadSamples(const T *low, const T *high) {
+    return eightOf([&](int i) { return load<T>((i < 4 ? low : high) + i % 4); });
+}
+
+// Sample k of each of eight groups of four.
+template <class T>
+inline Float8 loadOfFours(const T *p, int k) {
+    return eightOf([&](int i) { return load<T>(p + 4 * i + k); });
+}
+
+// 8 * n samples, saturated.
+template <int n, class T>
+inline void storeSamples(T *p, const Int8 *a) {
+    const auto *values = reinterpret_cast<const Any<int32_t> *>(a);
+    for (int i = 0; i < 8 * n; i++) store(p + i, saturate<T>(values[i].v));
+}
+
+#if KRO_VARIANT_INDEX == 6
 
 // The low eight bytes.
-inline Float8 toFloats(__m128i bytes) {
-#if KRO_VARIANT_INDEX == 6
-    return {_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes))};
-#else
-    const __m128i words = widenLow8u(bytes), low = widenLow16u(words), high = widenHigh16u(words);
+inline Float8 toFloats(__m128i bytes) { return {_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes))}; }
+
+inline Float8 loadOfFours(const uint8_t *p, int k) {
+    const __m256i order = _mm256_broadcastsi128_si256(_mm_setr_epi32(k - 256, k - 252, k - 248, k - 244));
+    return {_mm256_cvtepi32_ps(_mm256_shuffle_epi8(load<Int8>(p).v[0], order))};
+}
+
+#elif KRO_SIMD
+
+inline Float8 toFloats(__m128i low, __m128i high) {
 #if KRO_VARIANT_INDEX == 5
-    return {_mm256_cvtepi32_ps(_mm256_insertf128_si256(_mm256_castsi128_si256(low), high, 1))};
+    return {_mm256_cvtepi32_ps(_mm256_setr_m128i(low, high))};
 #else
     return {_mm_cvtepi32_ps(low), _mm_cvtepi32_ps(high)};
 #endif
-#endif
 }
-inline Float8 loadBytes(const uint8_t *p) { return toFloats(load8Bytes(p)); }
-inline __m128 loadFourBytes(const uint8_t *p) {
-#ifdef __SSE4_1__
-    return _mm_cvtepi32_ps(_mm_cvtepu8_epi32(load4Bytes(p)));
-#else
-    return _mm_cvtepi32_ps(widenLow16u(widenLow8u(load4Bytes(p))));
-#endif
+inline Float8 toFloats(__m128i bytes) {
+    const __m128i words = widenLow8u(bytes);
+    return toFloats(widenLow16u(words), widenHigh16u(words));
 }
 
-inline void storeBytes(uint8_t *p, __m128i low, __m128i high) {
-    const __m128i words = _mm_packs_epi32(low, high);
-    store8Bytes(p, _mm_packus_epi16(words, words));
+inline Float8 loadOfFours(const uint8_t *p, int k) {
+    const auto half = [&](int i) { return _mm_srli_epi32(load16Bytes(p + 16 * i), 8 * k) & _mm_set1_epi32(255); };
+    return toFloats(half(0), half(1));
 }
 
-// Eight bytes, saturated: the nearest, halves as the rounding mode says, or without the fraction.
-inline void storeNearest(uint8_t *p, Float8 a) {
+#endif
+
+#if KRO_SIMD
+
+inline Float8 loadSamples(const uint8_t *p) { return toFloats(load8Bytes(p)); }
+inline Float8 loadSamples(const uint8_t *low, const uint8_t *high) {
+    return toFloats(_mm_unpacklo_epi32(load4Bytes(low), load4Bytes(high)));
+}
+
+inline __m128i toWords(Int8 a) {
 #if KRO_VARIANT_INDEX >= 5
-    const __m256i i = _mm256_cvtps_epi32(a.v[0]);
-    storeBytes(p, _mm256_castsi256_si128(i), _mm256_extractf128_si256(i, 1));
+    return _mm_packs_epi32(_mm256_castsi256_si128(a.v[0]), _mm256_extractf128_si256(a.v[0], 1));
 #else
-    storeBytes(p, _mm_cvtps_epi32(a.v[0]), _mm_cvtps_epi32(a.v[1]));
+    return _mm_packs_epi32(a.v[0], a.v[1]);
 #endif
 }
-inline void storeTruncated(uint8_t *p, Float8 a) {
+
+template <int n>
+inline void storeSamples(uint8_t *p, const Int8 *a) {
+    static_assert(n == 1 || n == 4);
+    if constexpr (n == 1) {
+        store8Bytes(p, _mm_packus_epi16(toWords(*a), toWords(*a)));
+    } else {
+#if KRO_VARIANT_INDEX == 6
+        const __m256i bytes = _mm256_packus_epi16(_mm256_packs_epi32(a[0].v[0], a[1].v[0]),
+                                                  _mm256_packs_epi32(a[2].v[0], a[3].v[0]));
+        store(p, Int8{_mm256_permutevar8x32_epi32(bytes, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7))});
+#else
+        for (int i = 0; i < n; i += 2) store16Bytes(p + 8 * i, _mm_packus_epi16(toWords(a[i]), toWords(a[i + 1])));
+#endif
+    }
+}
+
+#endif
+
+// The first of eight samples.
+template <class T>
+inline void storeFirst(T *p, Int8 a, ptrdiff_t count) {
+    if (count == 8) return storeSamples<1>(p, &a);
+    T samples[8];
+    storeSamples<1>(samples, &a);
+    for (ptrdiff_t i = 0; i < (count & 7); i++) store(p + i, samples[i]);
+}
+
+// Value k of four at each of two places, four times each.
+inline Float8 repeatHalves(const float *low, const float *high, int k) {
 #if KRO_VARIANT_INDEX >= 5
-    const __m256i i = _mm256_cvttps_epi32(a.v[0]);
-    storeBytes(p, _mm256_castsi256_si128(i), _mm256_extractf128_si256(i, 1));
+    return {_mm256_permutevar_ps(_mm256_loadu2_m128(high, low), _mm256_set1_epi32(k))};
+#elif KRO_SIMD
+    return {_mm_set1_ps(low[k]), _mm_set1_ps(high[k])};
 #else
-    storeBytes(p, _mm_cvttps_epi32(a.v[0]), _mm_cvttps_epi32(a.v[1]));
+    return eightOf([&](int i) { return (i < 4 ? low : high)[k]; });
 #endif
 }
-inline void storeTruncated(uint8_t *p, Double8 a) {
+
+// The lower half first.
+inline void storeHalves(float *low, float *high, Float8 a) {
 #if KRO_VARIANT_INDEX >= 5
-    storeBytes(p, _mm256_cvttpd_epi32(a.v[0]), _mm256_cvttpd_epi32(a.v[1]));
+    _mm256_storeu2_m128(high, low, a.v[0]);
 #else
-    storeBytes(p, _mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[0]), _mm_cvttpd_epi32(a.v[1])),
-               _mm_unpacklo_epi64(_mm_cvttpd_epi32(a.v[2]), _mm_cvttpd_epi32(a.v[3])));
+    std::memcpy(low, a.v, 4 * sizeof(float));
+    std::memcpy(high, a.v + a.parts / 2, 4 * sizeof(float));
 #endif
 }
-
-#else
-
-inline Float8 loadBytes(const uint8_t *p) {
-    Float8 r;
-    for (int i = 0; i < 8; i++) r.v[i] = p[i];
-    return r;
-}
-inline void storeNearest(uint8_t *p, Float8 a) {
-    for (int i = 0; i < 8; i++) p[i] = saturate<uint8_t>(roundNearest(a.v[i]));
-}
-template <class V>
-inline void storeTruncated(uint8_t *p, V a) {
-    for (int i = 0; i < 8; i++) p[i] = saturate<uint8_t>(static_cast<int32_t>(a.v[i]));
-}
-
-#endif
 
 // Rows become columns, for eight vectors.
 [[gnu::always_inline]] inline void transpose(Float8 *r) {
@@ -216,6 +306,23 @@ inline void storeTruncated(uint8_t *p, V a) {
             r[j].v[i] = t;
         }
 #endif
+}
+
+// Sample i of eight rows goes to out[8 * i].
+template <class T>
+void interleaveRows(const T *const *rows, ptrdiff_t count, float *out) {
+    ptrdiff_t i = 0;
+    if constexpr (KRO_SIMD && sizeof(T) == 1)  // four samples move as one float
+        for (; count >= 32 && i < count; i += 32) {
+            if (i > count - 32) i = count - 32;
+            Float8 fours[8];
+            for (int r = 0; r < 8; r++) fours[r] = load<Float8>(rows[r] + i);
+            transpose(fours);
+#pragma GCC unroll 32
+            for (int k = 0; k < 32; k++)
+                store(out + 8 * (i + k), loadOfFours(reinterpret_cast<const T *>(fours + k / 4), k % 4));
+        }
+    for (; i < count; i++) store(out + 8 * i, eightOf([&](int r) { return load<T>(rows[r] + i); }));
 }
 
 }  // namespace kro::KRO_VARIANT

@@ -1,10 +1,10 @@
-// What the resizers share: images, the mapping along an axis, work memory, rings of filtered rows.
+// What the resizers share: images and their layouts, the mapping along an axis, work memory, rings of filtered rows.
 #pragma once
 
 #include "core/memory.h"
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
 template <class T>
 struct Image {
@@ -13,6 +13,30 @@ struct Image {
 
     T *row(ptrdiff_t y) const { return rowAt(origin, step, y); }
 };
+
+// Layouts. A row is a sequence of elements: samples that are resized together, as they have one position.
+template <int C>
+struct Interleaved {
+    static constexpr int channels = C, samples = C;  // samples of an element and of a pixel
+    // Samples from element i of a row to its neighbour of the same kind.
+    static constexpr int distance(ptrdiff_t) { return C; }
+};
+
+// Pairs of pixels, Y0 U Y1 V. Luma is resized by pixels, chroma by pairs: each sample is an element.
+struct Packed422 {
+    static constexpr int channels = 1, samples = 2;
+    static constexpr int distance(ptrdiff_t i) { return i & 1 ? 4 : 2; }
+};
+
+template <class T>
+inline T least(T a, T b) {
+    return a < b ? a : b;
+}
+
+template <class T>
+inline T roundedUp(T v, int multiple) {
+    return (v + multiple - 1) / multiple * multiple;
+}
 
 template <class T>
 inline T clamp(T v, T low, T high) {
@@ -32,6 +56,8 @@ struct Axis {
 // The memory of one call: the caller's buffer, or a block of its own where the buffer is too small.
 class WorkBuffer {
   public:
+    static constexpr int kAlignment = kVariant < 5 ? 16 : 32;
+
     WorkBuffer(void *buffer, size_t size) : next(static_cast<char *>(buffer)), room(size) {}
     ~WorkBuffer() { FreeBuffer(own); }
     WorkBuffer(const WorkBuffer &) = delete;
@@ -51,24 +77,18 @@ class WorkBuffer {
         return true;
     }
 
-    size_t size() const { return room; }
-
   private:
-    static constexpr size_t kAlignment = 16;
-
-    static uint64_t rounded(uint64_t size) { return (size + kAlignment - 1) / kAlignment * kAlignment; }
-
     static uint64_t sizeOf() { return 0; }
     template <class T, class... Rest>
     static uint64_t sizeOf(T *&, uint64_t count, Rest &...rest) {
-        return rounded(count * sizeof(T)) + sizeOf(rest...);
+        return roundedUp(count * sizeof(T), kAlignment) + sizeOf(rest...);
     }
 
     void place() {}
     template <class T, class... Rest>
     void place(T *&array, uint64_t count, Rest &...rest) {
         array = reinterpret_cast<T *>(next);
-        next += rounded(count * sizeof(T));
+        next += roundedUp(count * sizeof(T), kAlignment);
         place(rest...);
     }
 
@@ -88,6 +108,12 @@ class RowRing {
 
     T *row(int y) const { return rows + y % slots(taps) * length; }
 
+    // The rows from `first` on, one for each tap.
+    void list(int first, const T **out) const {
+        const T *next = row(first), *const last = rows + (slots(taps) - 1) * length;
+        for (int k = 0; k < taps; k++, next = next == last ? rows : next + length) out[k] = next;
+    }
+
     // Calls filter(y) for each group that is missing among the rows from `first` on.
     template <class Filter>
     void moveTo(int first, Filter filter) {
@@ -102,4 +128,4 @@ class RowRing {
     int ready = 0;  // rows before this one were made, or aren't needed any more
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::resize

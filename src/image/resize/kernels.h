@@ -3,37 +3,42 @@
 
 #include "core/arithmetic.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
-using Kernel = double (*)(double distance);
-
-inline double linearKernel(double a) { return a < 1 ? 1 - a : 0; }
+inline double linearCurve(double a) { return a < 1 ? 1 - a : 0; }
 
 // Two cubic polynomials: up to a distance of 1 and from there to 2.
-inline double lagrangeKernel(double a) {
+inline double lagrangeCurve(double a) {
     return a < 1 ? ((0.5 * a * a - a) - 0.5) * a + 1 : a < 2 ? ((-1 / 6. * a * a + a) - 11 / 6.) * a + 1 : 0;
 }
-inline double bSplineKernel(double a) {
+inline double bSplineCurve(double a) {
     return a < 1 ? (0.5 * a * a - a) * a + 2 / 3. : a < 2 ? (-1 / 6. * a * a + a) * a + ((4 / 3. - a) - a) : 0;
 }
-inline double catmullRomKernel(double a) {
+inline double catmullRomCurve(double a) {
     return a < 1 ? (1.5 * a - 2.5) * a * a + 1 : a < 2 ? ((-0.5 * a + 2.5) * a - 4) * a + 2 : 0;
 }
-inline double b05c03Kernel(double a) {
+inline double b05c03Curve(double a) {
     return a < 1 ? (0.95 * a - 1.7) * a * a + 5 / 6. : a < 2 ? ((-23 / 60. * a + 2) * a - 3.4) * a + 28 / 15. : 0;
 }
 
 // sinc(x) * sinc(x / 3) from one sine, since sin 3a = 3 sin a - 4 sin^3 a. The sine is a series around pi / 2.
-inline double lanczosKernel(double x) {
-    if (x < 1e-4) return 1;
-    if (x >= 3) return 0;
+inline double lanczosCurve(double x) {
     const double a = x * 1.0471975511965976, t = (a - 1.5707963267948966) * (a - 1.5707963267948966);
     double sine = 1;
+#pragma GCC unroll 10
     for (int k = 20; k > 0; k -= 2) sine = 1 - sine * (t * (1.0 / (k * (k - 1))));
-    return sine * sine / (a * a) * (1 - 4 / 3. * sine * sine);
+    return x < 1e-4 ? 1 : x < 3 ? sine * sine / (a * a) * (1 - 4 / 3. * sine * sine) : 0;
 }
 
-// The same in steps of 1/100, with eight decimals, for interpolation without antialiasing.
+// Turns distances into weights, a multiple of four of them.
+using Kernel = void (*)(double *values, ptrdiff_t count);
+
+template <double (*curve)(double)>
+void applyCurve(double *values, ptrdiff_t count) {
+    for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(values[i]);
+}
+
+// The Lanczos curve in steps of 1/100, with eight decimals, for interpolation without antialiasing.
 struct LanczosTable {
     float value[302] = {1};
 
@@ -46,4 +51,4 @@ struct LanczosTable {
     }
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::resize

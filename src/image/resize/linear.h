@@ -1,108 +1,149 @@
-// Linear interpolation in 16-bit integers: along rows to six fraction bits, then between two rows.
+// Linear interpolation: along rows, then between two of them.
 #pragma once
 
 #include <cstring>
 
 #include "image/resize/picker.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
-// The weight of the second of two samples is out of this.
-constexpr int kWhole = 16384;
+// The arithmetic of bytes: weights of 14 bits, filtered rows with six fraction bits, nothing wider than 16 bits.
+struct LinearBytes {
+    using Weight = int16_t;  // of the second of two samples
+    using Value = int16_t;   // in filtered rows
 
-// a + (b - a) * weight with some fraction bits, halves up, for samples that lie `stride` bytes apart. Written so that
-// nothing exceeds 16 bits, which the compiler turns into one instruction for the product and its rounding.
-template <int bits, int stride = 1>
-inline void blend(const uint8_t *__restrict a, const uint8_t *__restrict b, const int16_t *__restrict weight,
-                  int16_t *__restrict out, ptrdiff_t count) {
-    for (ptrdiff_t i = 0; i < count; i++) {
-        const int from = a[i * stride], to = b[i * stride];
-        const auto distance = static_cast<int16_t>((to - from) * (2 << bits));
-        out[i] = static_cast<int16_t>((from << bits) + (((distance * weight[i] >> 14) + 1) >> 1));
+    static constexpr int kWhole = 16384;
+
+    static Weight weight(double fraction) { return static_cast<Weight>(fraction * kWhole + 1e-7); }
+
+    // a + (b - a) * weight with some fraction bits, halves up. The compiler has one instruction for the product and its
+    // rounding.
+    template <int bits>
+    static int16_t blend(int a, int b, Weight weight) {
+        const auto distance = static_cast<int16_t>((b - a) * (2 << bits));
+        return static_cast<int16_t>((a << bits) + (((distance * weight >> 14) + 1) >> 1));
     }
-}
 
-// Bytes from two rows with six fraction bits.
-inline void blendRows(const int16_t *__restrict upper, const int16_t *__restrict lower, int weight,
-                      uint8_t *__restrict dst, ptrdiff_t count) {
-    if (weight == kWhole) upper = lower, weight = 0;  // twice as much doesn't fit 16 bits
-    const auto twice = static_cast<int16_t>(2 * weight);
-    for (ptrdiff_t i = 0; i < count; i++) {
-        const auto distance = static_cast<int16_t>(2 * (lower[i] - upper[i]));
-        dst[i] = static_cast<uint8_t>(static_cast<int16_t>(upper[i] + (distance * twice >> 16) + 32) >> 6);
+    // From pairs of samples. All arrays have room for a multiple of 16.
+    static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight, Value *__restrict out,
+                      ptrdiff_t count) {
+#if KRO_WORDS
+        for (ptrdiff_t i = 0; i < count; i += 8 * kLanes) {
+            const auto weighed = [&](int a, int b) {
+                return Words(KRO_V(maddubs_epi16)(loadVector(pairs + 2 * i), Words(b * 256 + a).v));
+            };
+            const Words half = weighed(256 - 64, 64);
+            storeVector(out + i, (weighed(64, 0) + KRO_V(mulhrs_epi16)((half + half).v, loadVector(weight + i))).v);
+        }
+#else
+        for (ptrdiff_t i = 0; i < count; i++) out[i] = blend<6>(pairs[2 * i], pairs[2 * i + 1], weight[i]);
+#endif
     }
-}
 
-struct LinearTap {
-    int first, weight;  // the pixels first and first + 1, and the weight of the second
-    int outside;        // -1 and 1: beyond the first and the last centre
+    // The same for rows that need no second one: they are rounded once.
+    static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst, ptrdiff_t count) {
+        for (ptrdiff_t i = 0; i < count; i++)
+            dst[i] = static_cast<uint8_t>(blend<0>(pairs[2 * i], pairs[2 * i + 1], weight[i]));
+    }
+
+    static void across(const Value *upper, const Value *lower, Weight weight, uint8_t *__restrict dst,
+                       ptrdiff_t count) {
+        // From the nearer row and with a negative sign, the weight fits 16 bits with two more fraction bits.
+        const bool swapped = weight > kWhole / 2;
+        const Value *near = swapped ? lower : upper, *far = swapped ? upper : lower;
+        const auto factor = static_cast<int16_t>(-4 * (swapped ? kWhole - weight : weight));
+#if KRO_WORDS
+        constexpr ptrdiff_t n = sizeof(Vector);
+        if (count >= n) {
+            const auto words = [&](ptrdiff_t i) {
+                const Words from = loadVector(near + i);
+                return multiplyRounded(from + multiply<16>(from - loadVector(far + i), factor), 512);
+            };
+            const auto bytes = [&](ptrdiff_t i) { storeVector(dst + i, toBytesInTurn(words(i), words(i + n / 2))); };
+            for (ptrdiff_t i = 0; i < count - n; i += n) bytes(i);
+            return bytes(count - n);
+        }
+#endif
+        for (ptrdiff_t i = 0; i < count; i++) {
+            const auto distance = static_cast<int16_t>(near[i] - far[i]);
+            dst[i] = static_cast<uint8_t>(static_cast<int16_t>(near[i] + (distance * factor >> 16) + 32) >> 6);
+        }
+    }
 };
 
-inline LinearTap linearTap(const Axis &axis, int i) {
-    const double position = axis.centre(i, 0.5);
-    if (position < 0) return {0, 0, -1};
-    if (position >= axis.size - 1) return axis.size > 1 ? LinearTap{axis.size - 2, kWhole, 1} : LinearTap{0, 0, 1};
-    const int first = static_cast<int>(position);
-    return {first, static_cast<int>((position - first) * kWhole + 1e-7), 0};
-}
+struct LinearTap {
+    int first;        // of two neighbours
+    double fraction;  // of the way to the second
+    int outside = 0;  // -1 and 1: beyond the first and the last centre
+};
 
-template <int C>
-KroStatus resizeLinear(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const Axis &y, WorkBuffer &work) {
-    // The two samples of one channel are fetched together, the two pixels of others one after the other.
-    constexpr int fetched = C == 1 ? 2 : C;
-    const ptrdiff_t count = ptrdiff_t{C} * x.count;
-    const size_t room = Picker<fetched>::tableSize(x.count);
-    int16_t *weight, *rows;
+// The taps of the elements of a row, in samples of a source row of `size`, and those of the rows are asked for in turn.
+template <class L, class Rule, class T, class Columns, class Rows>
+KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns column, ptrdiff_t size, int height,
+                      Rows row, WorkBuffer &work) {
+    using Pick = Picker<T, L, 2>;
+    using Value = typename Rule::Value;
+    constexpr int C = L::channels;
+    const ptrdiff_t count = C * width, length = roundedUp(count, 16);
+    typename Rule::Weight *weight;
+    Value *lines;
     uint8_t *table;
-    if (!work.arrays(weight, count, rows, 2 * count, table, room)) return kroStatusNoMemory;
-    auto *first = reinterpret_cast<int32_t *>(rows);  // until there are rows
-    for (int i = 0; i < x.count; i++) {
-        const LinearTap tap = linearTap(x, i);
-        first[i] = tap.first * C;
-        for (int c = 0; c < C; c++) weight[i * C + c] = tap.weight;
+    if (!work.arrays(weight, length, lines, 2 * length, table, Pick::tableSize(width))) return kroStatusNoMemory;
+    auto *first = reinterpret_cast<int32_t *>(lines);  // until there are rows
+    for (ptrdiff_t i = 0; i < width; i++) {
+        const LinearTap tap = column(i);
+        first[i] = tap.first;
+        for (int c = 0; c < C; c++) weight[i * C + c] = Rule::weight(tap.fraction);
     }
-    const ptrdiff_t size = ptrdiff_t{C} * (x.size > 1 ? x.size : 2);
-    const Picker<fetched> pick(
-        x.count, [&](int i) { return first[i]; }, size - (2 * C - fetched), table, room);
+    for (ptrdiff_t i = count; i < length; i++) weight[i] = 0;
+    const Pick pick(first, width, size > C ? size : 2 * C, table);
 
-    const auto blendColumns = [&](auto bits, int line, int16_t *out) {
-        constexpr int pixels = 256;
-        const uint8_t *row = src.row(line);
-        uint8_t twice[2 * C], taps[2 * C * pixels];
-        if (x.size == 1) {
-            std::memcpy(twice, row, C);
-            std::memcpy(twice + C, row, C);
-            row = twice;
+    alignas(32) T pairs[2 * C * Pick::kChunk] = {};
+    const auto blendColumns = [&](int line, auto blend, auto *out) {
+        const T *from = src.row(line);
+        T twice[2 * C];
+        if (size == C) {  // a single pixel is its own neighbour
+            for (int k = 0; k < 2 * C; k++) twice[k] = load<T>(from + k % C);
+            from = twice;
         }
-        for (ptrdiff_t i = 0; i < x.count; i += pixels) {
-            const ptrdiff_t end = i + pixels < x.count ? i + pixels : x.count;
-            pick(row, i, end, taps);
-            if constexpr (C == 1) {
-                blend<bits, 2>(taps, taps + 1, weight + i, out + i, end - i);
-            } else {
-                pick(row + C, i, end, taps + C * pixels);
-                blend<bits>(taps, taps + C * pixels, weight + i * C, out + i * C, (end - i) * C);
-            }
+        for (ptrdiff_t i = 0; i < width; i += Pick::kChunk) {
+            const ptrdiff_t n = least(Pick::kChunk, width - i);
+            pick(from, i, i + n, pairs);
+            blend(pairs, weight + i * C, out + i * C, n * C);
         }
     };
-    RowRing<int16_t> ring(rows, count, 2);
-    int previous = 0;
-    for (int i = 0; i < y.count; i++) {
-        const LinearTap tap = linearTap(y, i);
-        uint8_t *to = dst.row(i);
+    RowRing<Value> ring(lines, length, 2);
+    for (int i = 0, previous = 0; i < height; i++) {
+        const LinearTap tap = row(i);
         if (!tap.outside) {
-            ring.moveTo(tap.first,
-                        [&](int line) { blendColumns(std::integral_constant<int, 6>(), line, ring.row(line)); });
-            blendRows(ring.row(tap.first), ring.row(tap.first + 1), tap.weight, to, count);
-        } else if (previous == tap.outside) {
-            std::memcpy(to, dst.row(i - 1), count);
-        } else {  // rounded once; such rows come before and after all that need the ring
-            blendColumns(std::integral_constant<int, 0>(), tap.outside < 0 ? 0 : y.size - 1, rows);
-            for (ptrdiff_t k = 0; k < count; k++) to[k] = static_cast<uint8_t>(rows[k]);
+            ring.moveTo(tap.first, [&](int line) { blendColumns(line, Rule::along, ring.row(line)); });
+            Rule::across(ring.row(tap.first), ring.row(tap.first + 1), Rule::weight(tap.fraction), dst.row(i), count);
+        } else if (tap.outside == previous) {
+            std::memcpy(dst.row(i), dst.row(i - 1), count * sizeof(T));
+        } else {
+            blendColumns(tap.first + (tap.fraction > 0), Rule::alone, dst.row(i));
         }
         previous = tap.outside;
     }
     return kroStatusOk;
 }
 
-}  // namespace kro::KRO_VARIANT
+inline LinearTap linearTap(const Axis &axis, int i) {
+    const double position = axis.centre(i, 0.5);
+    if (position < 0) return {0, 0, -1};
+    if (position >= axis.size - 1) return axis.size > 1 ? LinearTap{axis.size - 2, 1, 1} : LinearTap{0, 0, 1};
+    const int first = static_cast<int>(position);
+    return {first, position - first};
+}
+
+template <class L, class Rule, class T>
+KroStatus resizeLinear(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y, WorkBuffer &work) {
+    const auto column = [=](int i) {
+        const LinearTap tap = linearTap(x, i);
+        return LinearTap{tap.first * L::channels, tap.fraction};
+    };
+    const auto row = [=](int i) { return linearTap(y, i); };
+    return blendLinear<L, Rule>(src, dst, x.count, column, ptrdiff_t{L::channels} * x.size, y.count, row, work);
+}
+
+}  // namespace kro::KRO_VARIANT::resize

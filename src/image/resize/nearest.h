@@ -3,31 +3,42 @@
 
 #include "image/resize/picker.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
-// The source pixel for destination pixel begin + i; a centre on a boundary takes the lower one.
-inline int nearestPixel(const Axis &axis, int i) {
-    return static_cast<int>(clamp(axis.centre(i) - 1e-10, 0.0, axis.size - 1.0));
-}
-
-// C bytes a pixel.
-template <int C>
-KroStatus resizeNearest(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const Axis &y, WorkBuffer &work) {
-    uint8_t *table;
-    const size_t least = 4 * size_t(x.count), room = work.size() > least + 16 ? work.size() - 16 : least;
-    if (!work.arrays(table, room)) return kroStatusNoMemory;
-    const auto position = [&](int i) { return ptrdiff_t{C} * nearestPixel(x, i); };
-    const Picker<C> pick(x.count, position, ptrdiff_t{C} * x.size, table, room);
-    int previous = -1;
-    for (int i = 0; i < y.count; i++) {
-        const int line = nearestPixel(y, i);
-        if (line == previous)
-            std::memcpy(dst.row(i), dst.row(i - 1), ptrdiff_t{C} * x.count);
-        else
-            pick(src.row(line), 0, x.count, dst.row(i));
-        previous = line;
+// Element i of a row comes from sample column(i) of `size`; the columns are asked for in turn. So are the rows, from a
+// copy of `rows` for each strip: strips keep the tables on the stack.
+template <class L, class T, class Columns, class Rows>
+void copyNearest(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns column, ptrdiff_t size, int height,
+                 const Rows &rows) {
+    using Pick = Picker<T, L, 1>;
+    constexpr ptrdiff_t strip = 2048;
+    for (ptrdiff_t left = 0; left < width; left += strip, dst.origin += strip * L::channels) {
+        const ptrdiff_t count = least(strip, width - left);
+        int32_t first[strip];
+        alignas(32) uint8_t table[Pick::tableSize(strip)];
+        for (ptrdiff_t i = 0; i < count; i++) first[i] = column(left + i);
+        const Pick pick(first, count, size, table);
+        Rows row = rows;
+        for (int i = 0, previous = -1; i < height; i++) {
+            const int line = row(i);
+            if (line == previous)
+                std::memcpy(dst.row(i), dst.row(i - 1), count * L::channels * sizeof(T));
+            else
+                pick(src.row(line), 0, count, dst.row(i));
+            previous = line;
+        }
     }
-    return kroStatusOk;
 }
 
-}  // namespace kro::KRO_VARIANT
+template <class L, class T>
+void resizeNearest(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y) {
+    // A centre on a boundary takes the lower pixel.
+    const auto pixel = [](const Axis &axis, int i) {
+        return static_cast<int>(clamp(axis.centre(i) - 1e-10, 0.0, axis.size - 1.0));
+    };
+    const auto column = [=](int i) { return L::channels * pixel(x, i); };
+    const auto row = [=](int i) { return pixel(y, i); };
+    copyNearest<L>(src, dst, x.count, column, ptrdiff_t{L::channels} * x.size, y.count, row);
+}
+
+}  // namespace kro::KRO_VARIANT::resize

@@ -1,110 +1,159 @@
-// Makes rows of pixels that come from anywhere in a source row.
+// Fetches the samples that a destination row is made of from anywhere in a source row.
 #pragma once
 
 #include <cstring>
 
-#include "core/simd.h"
+#include "core/words.h"
 #include "image/resize/frame.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
-// C bytes a pixel.
-template <int C>
-class Picker {
+#if KRO_WORDS
+
+// Makes sixteen bytes by shuffling one, two or four windows of sixteen source bytes, each for an equal share. The table
+// holds, vector by vector, each byte's place in its window, then where the windows begin.
+class Windows {
   public:
-    // Bytes of a table that is always large enough. The least that works is 4 bytes a pixel.
-    static constexpr size_t tableSize(ptrdiff_t count) {
-        const size_t windows = (C * count + 15) / 16 * 32, positions = 4 * count;
+    static constexpr int kBytes = sizeof(Vector);
+
+    static constexpr size_t tableSize(size_t bytes, int loads) {
+        return (bytes + kBytes - 1) / kBytes * (kBytes + kLanes * loads * sizeof(int32_t));
+    }
+
+    // Sets up one vector from the places of its bytes in a row of `size` bytes. False if they lie too far apart.
+    template <int loads>
+    static bool find(const int32_t *place, int32_t size, uint8_t *entry) {
+        constexpr int share = 16 / loads;
+        int32_t apart = 0;
+        for (int window = 0; window < kLanes * loads; window++, place += share) {
+            int32_t low = size - 16;
+            for (int k = 0; k < share; k++) low = least(low, place[k]);
+            for (int k = 0; k < share; k++) {
+                entry[window * share + k] = static_cast<uint8_t>(place[k] - low);
+                apart |= place[k] - low;
+            }
+            store(entry + kBytes + window * sizeof low, low);
+        }
+        return apart < 16;
+    }
+
+    // Bytes begin .. end - 1 of the result; `begin` is a multiple of kBytes.
+    template <int loads>
+    [[gnu::noinline]] static void fetch(const uint8_t *table, const uint8_t *row, ptrdiff_t begin, ptrdiff_t end,
+                                        uint8_t *out) {
+        const uint8_t *entry = table + tableSize(begin, loads);
+        const auto vector = [&] {
+            const auto share = [&](int i) {
+                const auto window = [&](int k) { return row + load<uint32_t>(entry + kBytes + k * sizeof(int32_t)); };
+                const uint8_t *first = window(i), *last = window((kLanes - 1) * loads + i);
+                return KRO_V(shuffle_epi8)(loadLanes(first, last - first), loadVector(entry));
+            };
+            if constexpr (loads == 1) return share(0);
+            if constexpr (loads == 2) return chooseParts<0xE4>(share(0), share(1));
+            if constexpr (loads == 4)
+                return chooseParts<0x88>(chooseParts<0x50>(share(0), share(1)), chooseParts<0xFA>(share(2), share(3)));
+        };
+        const size_t count = end - begin;
+#pragma GCC unroll 2
+        for (size_t n = count / kBytes; n; n--, entry += tableSize(kBytes, loads), out += kBytes)
+            storeVector(out, vector());
+        if (count % kBytes) {
+            const Vector rest = vector();
+            std::memcpy(out, &rest, count % kBytes);
+        }
+    }
+};
+
+#endif
+
+// Each destination sample has K taps: the source sample at its position and the next ones of its kind. They come out
+// side by side.
+template <class T, class L, int K>
+class Picker {
+    static constexpr int C = L::channels;
+    static constexpr int kBytes = C * K * sizeof(T);  // of one element
+
+  public:
+    // A range that begins at a multiple of this can be picked, and fits on the stack.
+    static constexpr ptrdiff_t kChunk = 256;
+
+    // Bytes for `count` elements.
+    static constexpr size_t tableSize(size_t count) {
+        const size_t positions = count * sizeof(int32_t), windows = 2 * roundedUp(count * kBytes, 32);
         return windows > positions ? windows : positions;
     }
 
-    // Pixel i comes from byte position(i) of the source row, which may be read up to `end`.
-    template <class Position>
-    Picker(int count, Position position, ptrdiff_t end, void *table, [[maybe_unused]] size_t room)
-        : count(ptrdiff_t{C} * count), table(static_cast<int32_t *>(table)) {
-#ifdef __SSSE3__
-        // Sixteen bytes in one, two or four loads, as few as the distances between them allow.
-        for (int n = 1; n <= 4 && n * C <= 12 && blocks() * (16 + 4 * n) <= ptrdiff_t(room) && end >= 16; n *= 2)
-            if (findWindows(n, position, end - 16)) {
-                loads = n;
-                return;
-            }
+    // Element i begins at sample first[i] of a source row of `size` samples.
+    Picker(const int32_t *first, ptrdiff_t count, ptrdiff_t size, uint8_t *table) : table(table), size(size) {
+#if KRO_WORDS
+        const ptrdiff_t bytes = size * sizeof(T);
+        if (bytes >= 16 && bytes <= INT32_MAX &&
+            (findWindows<1>(first, count) || findWindows<2>(first, count) || findWindows<4>(first, count)))
+            return;
 #endif
-        for (int i = 0; i < count; i++) {
-            this->table[i] = static_cast<int32_t>(position(i));
-            if (this->table[i] + C < end) wide = i + 1;
-        }
+        std::memcpy(table, first, count * sizeof *first);
     }
 
-    // Pixels begin .. end - 1 of the result, from a multiple of 16 on.
-    void operator()(const uint8_t *row, ptrdiff_t begin, ptrdiff_t end, uint8_t *out) const {
-#ifdef __SSSE3__
-        if (loads == 1) return fetch<1>(row, C * begin, C * end, out);
-        if (loads == 2) return fetch<2>(row, C * begin, C * end, out);
-        if (loads == 4) return fetch<4>(row, C * begin, C * end, out);
-#endif
-        const int32_t *position = table;
-        ptrdiff_t i = begin;
-        if constexpr (C == 3)  // four bytes at once, as long as there are so many
-            for (; i < end - 1 && i < wide; i++, out += C) std::memcpy(out, row + position[i], C + 1);
-#pragma GCC unroll 4
-        for (; i < end; i++, out += C) std::memcpy(out, row + position[i], C);
+    // The taps of the elements begin .. end - 1.
+    void operator()(const T *row, ptrdiff_t begin, ptrdiff_t end, T *out) const {
+        if (fetch)
+            fetch(table, reinterpret_cast<const uint8_t *>(row), begin * kBytes, end * kBytes,
+                  reinterpret_cast<uint8_t *>(out));
+        else
+            copy(row, begin, end, out);
     }
 
   private:
-    ptrdiff_t blocks() const { return (count + 15) / 16; }
-
-#ifdef __SSSE3__
-    template <class Position>
-    bool findWindows(int n, Position &position, ptrdiff_t last) {
-        const int size = 16 / n;
-        uint8_t *order = reinterpret_cast<uint8_t *>(table + n * blocks());
-        ptrdiff_t pixel = position(0);
-        for (ptrdiff_t window = 0, i = 0; window < n * blocks(); window++) {
-            ptrdiff_t at[16], low = last, high = 0;
-            for (int k = 0; k < size; k++) {
-                at[k] = pixel + i % C;
-                if (at[k] < low) low = at[k];
-                if (at[k] > high) high = at[k];
-                if (i + 1 < count && ++i % C == 0) pixel = position(i / C);
-            }
-            if (high - low > 15) return false;
-            table[window] = static_cast<int32_t>(low);
-            for (int k = 0; k < size; k++) *order++ = static_cast<uint8_t>(at[k] - low);
+    void copy(const T *row, ptrdiff_t i, ptrdiff_t end, T *out) const {
+        const auto *first = reinterpret_cast<const int32_t *>(table);
+        if constexpr (C > 1 && sizeof(T) == 1) {
+            // Four samples at a time, also of three: the last elements and those at the end of the row go alone.
+            ptrdiff_t wide = end - (C < 4);
+            while (wide > i && first[wide - 1] + (K - 1) * C + 4 > size) wide--;
+            if constexpr (K == 1)
+                for (; i < wide; i++, out += C) std::memcpy(out, row + first[i], 4);
+#if KRO_SIMD
+            if constexpr (K == 2)
+                for (; i < wide; i++, out += K * C)
+                    store8Bytes(out, _mm_unpacklo_epi8(load4Bytes(row + first[i]), load4Bytes(row + first[i] + C)));
+#endif
         }
-        return true;
+#pragma GCC unroll 2
+        for (; i < end; i++, out += K * C) {
+            const T *from = row + first[i];
+            if constexpr (K == 1 || std::is_same_v<L, Interleaved<1>>)
+                std::memcpy(out, from, kBytes);
+            else
+                for (int j = 0; j < K * C; j++) store(out + j, load<T>(from + j / K + j % K * L::distance(i)));
+        }
     }
 
-    // A call of its own: it does hundreds of pixels, and its loops are long.
-    template <int n>
-    [[gnu::noinline]] void fetch(const uint8_t *row, ptrdiff_t begin, ptrdiff_t end, uint8_t *out) const {
-        const int32_t *window = table + begin / 16 * n;
-        const uint8_t *order = reinterpret_cast<const uint8_t *>(table + n * blocks()) + begin;
-        const auto block = [&] {
-            const auto part = [&](int i) {
-                return _mm_castsi128_pd(_mm_shuffle_epi8(load16Bytes(row + window[i]), load16Bytes(order)));
-            };
-            if constexpr (n == 1) return _mm_castpd_si128(part(0));
-            if constexpr (n == 2) return _mm_castpd_si128(_mm_move_sd(part(1), part(0)));
-            const __m128 low = _mm_castpd_ps(_mm_move_sd(part(n / 2), part(0)));
-            const __m128 high = _mm_castpd_ps(_mm_move_sd(part(n - 1), part(n / 4)));
-            const __m128 even = _mm_castsi128_ps(_mm_set1_epi64x(0xFFFFFFFF));
-            return _mm_castps_si128(_mm_or_ps(_mm_and_ps(even, low), _mm_andnot_ps(even, high)));
-        };
-        ptrdiff_t i = begin;
-        for (; i + 16 <= end; i += 16, window += n, order += 16, out += 16) store16Bytes(out, block());
-        if (i < end) {
-            uint8_t rest[16];
-            store16Bytes(rest, block());
-            std::memcpy(out, rest, end - i);
+#if KRO_WORDS
+    template <int loads>
+    bool findWindows(const int32_t *first, ptrdiff_t count) {
+        constexpr int run = Windows::kBytes;  // so many elements fill whole vectors
+        uint8_t *entry = table;
+        for (ptrdiff_t i = 0; i < count; i += run) {
+            int32_t place[run * kBytes];
+            for (int e = 0; e < run; e++) {
+                const ptrdiff_t element = least(i + e, count - 1);
+                for (int b = 0; b < kBytes; b++) {
+                    const int j = b / sizeof(T), sample = first[element] + j / K + j % K * L::distance(element);
+                    place[e * kBytes + b] = sample * sizeof(T) + b % sizeof(T);
+                }
+            }
+            const ptrdiff_t bytes = least<ptrdiff_t>(run, count - i) * kBytes;
+            for (int b = 0; b < bytes; b += Windows::kBytes, entry += Windows::tableSize(1, loads))
+                if (!Windows::find<loads>(place + b, static_cast<int32_t>(size * sizeof(T)), entry)) return false;
         }
+        fetch = Windows::fetch<loads>;
+        return true;
     }
 #endif
 
-    const ptrdiff_t count;
-    int loads = 0;         // for sixteen bytes; 0: pixel by pixel
-    int wide = 0;          // the pixels that another byte follows
-    int32_t *const table;  // where the windows begin, then each byte's place in its window; or each pixel's position
+    uint8_t *const table;  // of the windows, or the position of each element
+    const ptrdiff_t size;
+    void (*fetch)(const uint8_t *, const uint8_t *, ptrdiff_t, ptrdiff_t, uint8_t *) = nullptr;
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::resize

@@ -1,9 +1,12 @@
+#include "image/resize/antialias.h"
+#include "image/resize/interpolate.h"
 #include "image/resize/linear.h"
 #include "image/resize/nearest.h"
-#include "image/resize/separable.h"
 #include "image/resize/super_sample.h"
 
 namespace kro::KRO_VARIANT {
+
+using namespace resize;
 
 namespace {
 
@@ -29,12 +32,12 @@ bool hasAntialiasing(int32_t method) { return method != kroInterNearest && metho
 int kernelRadius(int32_t method) { return method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2; }
 
 Kernel kernelOf(int32_t method) {
-    return method == kroInterLinear            ? linearKernel
-           : method == kroInterCubic           ? lagrangeKernel
-           : method == kroInterCubicBSpline    ? bSplineKernel
-           : method == kroInterCubicCatmullRom ? catmullRomKernel
-           : method == kroInterCubicB05C03     ? b05c03Kernel
-                                               : lanczosKernel;
+    return method == kroInterLinear            ? applyCurve<linearCurve>
+           : method == kroInterCubic           ? applyCurve<lagrangeCurve>
+           : method == kroInterCubicBSpline    ? applyCurve<bSplineCurve>
+           : method == kroInterCubicCatmullRom ? applyCurve<catmullRomCurve>
+           : method == kroInterCubicB05C03     ? applyCurve<b05c03Curve>
+                                               : applyCurve<lanczosCurve>;
 }
 
 bool hasArea(ImageRect r) { return r.x >= 0 && r.y >= 0 && r.width >= 1 && r.height >= 1; }
@@ -104,22 +107,35 @@ double workSize(ImageRect srcRoi, ImageRect dstRoi, int channels, int32_t interp
     return weights + 4 * up(4 * width + 96, 32) + up(16 * height + 381, 128) + 4 * up(4 * width + 192, 64) * n;
 }
 
-template <int C>
+// Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5.
+bool meetsCentres(const Axis &axis) {
+    const auto isWhole = [](double v) { return v == std::floor(v); };
+    return isWhole(axis.scale) && isWhole(2 * axis.shift) && isWhole(axis.centre(0, 0.5));
+}
+
+// Linear interpolation of a halved image takes the mean of four pixels.
+bool isHalved(const Axis &axis) { return axis.scale == 2 && axis.shift == 0 && axis.size % 2 == 0; }
+
+template <class L>
 KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Request &request, double xFactor,
                        double yFactor, WorkBuffer &work) {
     const Axis &x = request.x, &y = request.y;
     const int32_t method = request.method;
-    if (method == kroInterNearest) return resizeNearest<C>(src, dst, x, y, work);
-    if (request.flag == kroInterAntialias && hasAntialiasing(method))
-        return resizeAntialiased<C>(src, dst, x, y, kernelOf(method), kernelRadius(method), work);
-    if (method == kroInterLanczos) return resizeInterpolated<6, C>(src, dst, x, y, nullptr, work);
-    if (method != kroInterLinear && method != kroInterSuper)
-        return resizeInterpolated<4, C>(src, dst, x, y, kernelOf(method), work);
-    // Linear interpolation of a halved image takes the mean of four pixels, too.
-    const auto isHalved = [](const Axis &axis) { return axis.scale == 2 && axis.shift == 0 && axis.size % 2 == 0; };
-    if (method == kroInterLinear && !(isHalved(x) && isHalved(y))) return resizeLinear<C>(src, dst, x, y, work);
-    return superSample<C>(src, dst, {x.begin * x.scale + x.shift, x.scale, x.size, x.count},
-                          {y.begin * y.scale + y.shift, y.scale, y.size, y.count}, xFactor * yFactor);
+    if (request.flag == kroInterAntialias && hasAntialiasing(method)) {
+        const auto filter = [&](const Axis &axis) { return Antialiasing(axis, kernelOf(method), kernelRadius(method)); };
+        return resizeAntialiased<L>(src, dst, filter(x), filter(y), work);
+    }
+    if (method == kroInterNearest || (method == kroInterLinear && meetsCentres(x) && meetsCentres(y))) {
+        resizeNearest<L>(src, dst, x, y);
+        return kroStatusOk;
+    }
+    if (method == kroInterSuper || (method == kroInterLinear && isHalved(x) && isHalved(y))) {
+        const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
+        return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), xFactor * yFactor);
+    }
+    if (method == kroInterLinear) return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
+    if (method == kroInterLanczos) return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);
+    return resizeInterpolated<L, Interpolation<4>>(src, dst, {x, kernelOf(method)}, {y, kernelOf(method)}, work);
 }
 
 // Writes the pixels around the rectangle that the source covers only in part: its outermost pixels, blended with what
@@ -155,9 +171,9 @@ KroStatus resizeSqrPixel(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep
     KroStatus status = prepare(srcSize, srcRoi, dstRoi, xFactor, yFactor, xShift, yShift, interpolation, request);
     if (status != kroStatusOk) return status;
     const Image<uint8_t> dst{rowAt(pDst, dstStep, request.y.begin) + ptrdiff_t{C} * request.x.begin, dstStep};
-    const double size = workSize(srcRoi, dstRoi, C, interpolation) + 16;
+    const double size = workSize(srcRoi, dstRoi, C, interpolation) + WorkBuffer::kAlignment;
     WorkBuffer work(pBuffer, size <= INT32_MAX ? static_cast<size_t>(size) : 0);
-    status = resizePixels<C>({pSrc, srcStep}, dst, request, xFactor, yFactor, work);
+    status = resizePixels<Interleaved<C>>({pSrc, srcStep}, dst, request, xFactor, yFactor, work);
     if (status != kroStatusOk) return status;
     if (request.flag & kEdgeFlags) drawEdges<C>(dst, request);
     return request.flag == kroInterAntialias && !hasAntialiasing(request.method) ? kroStatusAntialiasIgnored
@@ -172,7 +188,7 @@ KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstRoi, int3
     if (!hasArea(srcRoi) || !hasArea(dstRoi)) return kroStatusBadSize;
     if (nChannel != 1 && nChannel != 3 && nChannel != 4) return kroStatusBadChannelCount;
     if (!isInterpolation(interpolation)) return kroStatusBadInterpolation;
-    const double size = workSize(srcRoi, dstRoi, nChannel, interpolation) + (kVariant < 5 ? 16 : 32);
+    const double size = workSize(srcRoi, dstRoi, nChannel, interpolation) + WorkBuffer::kAlignment;
     *pSize = size <= INT32_MAX ? static_cast<int32_t>(size) : 0;
     if (!*pSize) return kroStatusBadSize;
     return (interpolation & kroInterAntialias) && !hasAntialiasing(interpolation & kMethodMask)

@@ -1,13 +1,13 @@
-// Super-sampling: a destination pixel is the mean of the source area that it covers. Works on 1, 3 and 4 channels, and
-// on 2 bytes a pixel for packed 4:2:2.
+// Super-sampling: a destination pixel is the mean of the source area that it covers.
 #pragma once
 
 #include <cstring>
 
+#include "core/words.h"
 #include "image/common/float8.h"
 #include "image/resize/frame.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::resize {
 
 // One direction: boxes of `length` source elements, the first of them at `origin`.
 struct BoxAxis {
@@ -54,21 +54,36 @@ class BoxWalk {
     double next, taken;  // the element where the next box begins, and how much of it the boxes before took
 };
 
-// One box over elements that `read` gives by number.
-template <class Read>
-[[gnu::always_inline]] inline Sum8 sumBox(const Cover &cover, Read read) {
-    const auto part = [](Float8 element, double weight) {
-        if (weight == 1) return toSum(element);
+// The arithmetic of bytes: sums in the variant's type, products with weights in double.
+struct BoxBytes {
+    using Sum = Sum8;
+
+    static Sum part(Float8 element, double weight) {
         const Double8 product = widen(element) * repeat(weight);
-        if constexpr (kWide)
-            return product;
-        else
-            return narrow(product);
-    };
-    Sum8 sum = part(read(0), cover.lead);
-    for (int i = 1; i <= cover.whole; i++) sum = sum + toSum(read(i));
-    if (cover.trail > 0) sum = sum + part(read(cover.whole + 1), cover.trail);
-    return sum;
+#if KRO_SIMD
+        return narrow(product);
+#else
+        return product;
+#endif
+    }
+
+    static Int8 mean(Float8 sum, double scale) { return truncated(multiplyAdd(widen(sum), repeat(scale), repeat(0.5))); }
+};
+
+// One box over n vectors side by side; read(k, i) is vector i of element k.
+template <class Rule, int n, class Read>
+[[gnu::always_inline]] inline void sumBox(const Cover &cover, Read read, Float8 *out, ptrdiff_t stride) {
+    using Sum = typename Rule::Sum;
+    Sum sum[n];
+    if (cover.lead == 1)
+        for (int i = 0; i < n; i++) sum[i] = toSum<Sum>(read(0, i));
+    else
+        for (int i = 0; i < n; i++) sum[i] = Rule::part(read(0, i), cover.lead);
+    for (ptrdiff_t k = 1; k <= cover.whole; k++)
+        for (int i = 0; i < n; i++) sum[i] = sum[i] + toSum<Sum>(read(k, i));
+    if (cover.trail > 0)
+        for (int i = 0; i < n; i++) sum[i] = sum[i] + Rule::part(read(cover.whole + 1, i), cover.trail);
+    for (int i = 0; i < n; i++) out[i * stride] = narrow(sum[i]);
 }
 
 // The box of one destination sample: every `stride`th source sample from `first` on.
@@ -79,65 +94,71 @@ struct SampleBox {
     int end() const { return first + (cover.whole + (cover.trail > 0)) * stride + 1; }
 };
 
-// The boxes of each pixel's samples in turn; of two pixels in 4:2:2.
+// The boxes of each pixel's samples in turn; of two pixels in 4:2:2, which has two samples a pixel.
 class SampleBoxes {
   public:
-    SampleBoxes(const BoxAxis &x, int channels)
-        : channels(channels), pixels(x), pairs({x.origin / 2, x.length, x.size / 2, x.count / 2}) {}
+    SampleBoxes(const BoxAxis &x, int samples)
+        : samples(samples), pixels(x), pairs({x.origin / 2, x.length, x.size / 2, x.count / 2}) {}
 
-    int atOnce() const { return channels == 2 ? 4 : channels; }
+    int atOnce() const { return samples == 2 ? 4 : samples; }
 
     void next(SampleBox *out) {
         const Cover pixel = pixels.step();
-        if (channels == 2) {
+        if (samples == 2) {
             const Cover second = pixels.step(), pair = pairs.step();
             out[0] = {2 * pixel.first, 2, pixel};
             out[1] = {4 * pair.first + 1, 4, pair};
             out[2] = {2 * second.first, 2, second};
             out[3] = {4 * pair.first + 3, 4, pair};
         } else {
-            for (int c = 0; c < channels; c++) out[c] = {channels * pixel.first + c, channels, pixel};
+            for (int c = 0; c < samples; c++) out[c] = {samples * pixel.first + c, samples, pixel};
         }
     }
 
   private:
-    const int channels;
+    const int samples;
     BoxWalk pixels, pairs;
 };
 
-// Adds up the source rows of up to eight destination rows: sample from + i of each goes to sums[8 * i]. The source rows
-// have `size` samples.
-inline void sumLines(Image<const uint8_t> src, const Cover *line, int rows, int size, int from, int span, float *sums) {
-    for (int i = 0;; i += 8) {
-        if (i > span - 8) i = span - 8;
-        Float8 v[8];
-        for (int r = 0; r < rows; r++)
-            v[r] = narrow(sumBox(line[r], [&](int k) {
-                const uint8_t *p = src.row(line[r].first + k) + from + i;
-                if (size >= 8) return loadBytes(p);
-                uint8_t few[8] = {};
-                for (int s = 0; s < size; s++) few[s] = p[s];
-                return loadBytes(few);
-            }));
-        for (int r = rows; r < 8; r++) v[r] = {};
-        transpose(v);
-        for (int k = 0; k < 8; k++) store(sums + 8 * (i + k), v[k]);
-        if (i == span - 8) return;
-    }
+// Adds up the source rows of eight destination rows: sample i of each goes to sums[8 * i], for `count` samples and up to
+// seven more.
+template <class Rule, class T>
+void sumLines(Image<const T> src, const Cover *line, int count, float *sums) {
+    constexpr int n = 8 / Rule::Sum::parts > 4 ? 4 : 8 / Rule::Sum::parts;
+    const auto sumPart = [&](auto vectors, ptrdiff_t at, auto read) {
+        Float8 v[vectors][8];
+        for (int r = 0; r < 8; r++) {
+            const T *top = src.row(line[r].first) + at;
+            const auto element = [&](ptrdiff_t k, int i) { return read(rowAt(top, src.step, k) + 8 * i); };
+            sumBox<Rule, vectors>(line[r], element, &v[0][r], 8);
+        }
+        for (int i = 0; i < vectors; i++) {
+            transpose(v[i]);
+            for (int k = 0; k < 8; k++) store(sums + 8 * (at + 8 * i + k), v[i][k]);
+        }
+    };
+    if (count >= 8 * n)
+        for (int i = 0; i < count; i += 8 * n)
+            sumPart(std::integral_constant<int, n>(), least(i, count - 8 * n), [](const T *p) { return loadSamples(p); });
+    else
+        for (int i = 0; i < count; i += 8)
+            sumPart(std::integral_constant<int, 1>(), i, [&](const T *p) {
+                return i + 8 <= count ? loadSamples(p) : eightOf([&](int k) { return load<T>(p + least(k, count - i - 1)); });
+            });
 }
 
 // Any boxes. Eight destination rows are made side by side, in strips whose sums stay in the cache.
-inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, const BoxAxis &x, const BoxAxis &y,
-                              int channels, double scale) {
+template <class Rule, class T>
+KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int samples, double scale) {
     constexpr int kBoxes = 256, kRoom = 1024;
     if (x.count < 1 || y.count < 1) return kroStatusOk;
-    const int size = channels * x.size, count = channels * x.count;
-    SampleBoxes boxes(x, channels);
+    const int count = samples * x.count;
+    SampleBoxes boxes(x, samples);
     SampleBox box[kBoxes + 4];
     boxes.next(box);
     for (int done = 0; done < count;) {
         // The boxes of this strip, then the first ones of the next.
-        int n = 0, from = size, end = 0;
+        int n = 0, from = samples * x.size, end = 0;
         do {
             int low = from, high = end;
             for (int i = n; i < n + boxes.atOnce(); i++) {
@@ -149,35 +170,29 @@ inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, cons
             from = low, end = high;
             boxes.next(box + n);
         } while (n + boxes.atOnce() <= kBoxes && done + n < count);
-        // Loads of eight stay in the row.
-        if (from > size - 8) from = size > 8 ? size - 8 : 0;
-        const int span = end - from > 8 ? end - from : 8;
-        float small[8 * kRoom];
-        const Buffer<float> large(span > kRoom ? size_t{8} * span : 0);
+        const int span = end - from;
+        alignas(32) float small[8 * kRoom];
+        const Buffer<float> large(span > kRoom ? uint64_t{8} * span : 0);
         float *sums = span > kRoom ? large : small;
         if (!sums) return kroStatusNoMemory;
 
         BoxWalk walk(y);
         for (int top = 0; top < y.count; top += 8) {
-            const int rows = y.count - top < 8 ? y.count - top : 8;
+            const int rows = least(8, y.count - top);
             Cover line[8];
-            for (int r = 0; r < rows; r++) line[r] = walk.step();
-            sumLines(src, line, rows, size, from, span, sums);
+            for (int r = 0; r < 8; r++) line[r] = r < rows ? walk.step() : Cover{line[0].first, 0, 1, 0};
+            sumLines<Rule, T>({src.origin + from, src.step}, line, span, sums);
             for (int i = 0; i < n; i += 8) {
-                const int samples = n - i < 8 ? n - i : 8;
                 Float8 v[8];
-                for (int k = 0; k < samples; k++) {
-                    const SampleBox &b = box[i + k];
-                    const float *first = sums + 8 * (b.first - from);
-                    v[k] = narrow(sumBox(b.cover, [&](int e) { return load<Float8>(first + 8 * e * b.stride); }));
+                for (int k = 0; k < 8; k++) {
+                    const SampleBox &b = box[least(i + k, n - 1)];
+                    const float *first = sums + ptrdiff_t{8} * (b.first - from);
+                    const auto element = [&](ptrdiff_t e, int) { return load<Float8>(first + 8 * e * b.stride); };
+                    sumBox<Rule, 1>(b.cover, element, v + k, 1);
                 }
-                for (int k = samples; k < 8; k++) v[k] = {};
                 transpose(v);
-                for (int r = 0; r < rows; r++) {
-                    uint8_t bytes[8];
-                    storeTruncated(bytes, multiplyAdd(widen(v[r]), repeat(scale), repeat(0.5)));
-                    std::memcpy(dst.row(top + r) + done + i, bytes, samples);
-                }
+                for (int r = 0; r < rows; r++)
+                    storeFirst(dst.row(top + r) + done + i, Rule::mean(v[r], scale), least(8, n - i));
             }
         }
         done += n;
@@ -186,13 +201,14 @@ inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, cons
     return kroStatusOk;
 }
 
-#ifdef __SSSE3__
+#if KRO_WORDS
 
 // Puts samples that are added up beside each other: of sixteen bytes, or of eight words.
 template <int C>
 struct Neighbours {
     static constexpr int size = C == 3 ? 6 : 8;  // samples that make one vector of sums, together with as many others
     alignas(16) uint8_t bytes[16] = {}, words[16] = {};
+    alignas(16) uint8_t closed[16] = {0, 1, 2, 3, 4, 5, 8, 9, 10, 11, 12, 13};  // two sixes without the gap
 
     constexpr Neighbours() {
         constexpr uint8_t order[4][8] = {
@@ -204,57 +220,61 @@ struct Neighbours {
     }
 };
 
-// Sums of 2^log columns and `rows` rows, in words.
-template <int C, int log, int rows>
-inline __m128i sumBlocks(const uint8_t *p, ptrdiff_t step) {
-    static constexpr Neighbours<C> order;
+template <int C>
+constexpr Neighbours<C> kNeighbours;
+
+// Sums of 2^log columns and `rows` rows, in words. The source of each lane begins `laneStep` bytes after the last.
+template <int C, int log, int rows, int laneStep>
+inline Words sumBlocks(const uint8_t *p, ptrdiff_t step) {
+    constexpr const auto &order = kNeighbours<C>;
+    const auto arranged = [](Vector v, const uint8_t *places) {
+        return C == 1 ? v : KRO_V(shuffle_epi8)(v, everyLane(load16Bytes(places)));
+    };
     if constexpr (log == 1) {
-        __m128i sum = _mm_setzero_si128();
-        for (int r = 0; r < rows; r++, p += step)
-            sum = _mm_add_epi16(
-                sum, _mm_maddubs_epi16(_mm_shuffle_epi8(load16Bytes(p), load16Bytes(order.bytes)), _mm_set1_epi8(1)));
+        Words sum = 0;
+        for (int r = 0; r < rows; r++, p += step) sum = sum + sumPairs(arranged(loadLanes<laneStep>(p), order.bytes));
         return sum;
     } else {
         const auto half = [&](const uint8_t *from) {
-            const __m128i sums = _mm_shuffle_epi8(sumBlocks<C, log - 1, rows>(from, step), load16Bytes(order.words));
-            return _mm_madd_epi16(sums, _mm_set1_epi16(1));
+            const Words sums = sumBlocks<C, log - 1, rows, laneStep>(from, step);
+            return KRO_V(madd_epi16)(arranged(sums.v, order.words), Words(1).v);
         };
-        const __m128i sum = _mm_packs_epi32(half(p), half(p + (order.size << (log - 1))));
-        return C == 3 ? _mm_or_si128(_mm_move_epi64(sum), _mm_slli_si128(_mm_srli_si128(sum, 8), 6)) : sum;
+        const Vector sum = KRO_V(packs_epi32)(half(p), half(p + (order.size << (log - 1))));
+        return C == 3 ? arranged(sum, order.closed) : sum;
     }
 }
 
-// Blocks of 2^log pixels square, for as many bytes of each row as there are whole vectors; returns their number.
+// Blocks of 2^log pixels square, for nearly all of `width` pixels of each row; returns how many.
 template <int C, int log>
-int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int count, int height) {
-    constexpr int size = Neighbours<C>::size, shift = 2 * log;
-    if (C == 3) count -= 2;  // sixteen bytes are loaded for twelve
-    count -= count % (2 * size);
-    const __m128i half = _mm_set1_epi16(1 << (shift - 1));
-    for (int y = 0; y < height; y++)
-        for (ptrdiff_t i = 0; i < count; i += 2 * size) {
-            const auto mean = [&](ptrdiff_t at) {
-                const uint8_t *p = src.row(ptrdiff_t{y} << log) + (at << log);
-                return _mm_srli_epi16(_mm_add_epi16(sumBlocks<C, log, 1 << log>(p, src.step), half), shift);
-            };
-            const __m128i bytes = _mm_packus_epi16(mean(i), mean(i + size));
-            uint8_t *to = dst.row(y) + i;
-            if (C == 3) {
-                store8Bytes(to, bytes);
-                store8Bytes(to + size, _mm_srli_si128(bytes, 8));
-            } else {
-                store16Bytes(to, bytes);
-            }
+int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int height) {
+    constexpr int size = Neighbours<C>::size, run = 2 * size * kLanes, shift = 2 * log;
+    if (C == 3) width -= 2;  // sixteen bytes are loaded and stored for twelve
+    const ptrdiff_t last = ptrdiff_t{C} * width - run;
+    if (last < 0) return 0;
+    for (int y = 0; y < height; y++) {
+        const uint8_t *from = src.row(ptrdiff_t{y} << log);
+        uint8_t *to = dst.row(y);
+        const auto mean = [&](ptrdiff_t i) {
+            return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step), 32768 >> shift);
+        };
+        for (ptrdiff_t i = 0;; i = least(i + run, last)) {
+            Vector bytes = toBytesInTurn(mean(i), mean(i + run / 2));
+            if (C == 3) bytes = KRO_V(shuffle_epi8)(bytes, everyLane(load16Bytes(kNeighbours<C>.closed)));
+            storeLanes<2 * size>(to + i, bytes);
+            if (i == last) break;
         }
-    return count > 0 ? count : 0;
+    }
+    return width;
 }
 
 #endif
 
 // `scale` is the inverse of a box's area.
-template <int C>
-KroStatus superSample(Image<const uint8_t> src, Image<uint8_t> dst, BoxAxis x, BoxAxis y, double scale) {
-#ifdef __SSSE3__
+template <class L, class Rule, class T>
+KroStatus superSample(Image<const T> src, Image<T> dst, BoxAxis x, BoxAxis y, double scale) {
+    constexpr int C = L::samples;
+#if KRO_WORDS
+    if constexpr (std::is_same_v<Rule, BoxBytes>) {
     const double side = x.length;
     const auto whole = [](const BoxAxis &axis) {
         return axis.origin >= 0 && axis.origin < axis.size && axis.origin == std::floor(axis.origin);
@@ -265,20 +285,21 @@ KroStatus superSample(Image<const uint8_t> src, Image<uint8_t> dst, BoxAxis x, B
         const int lines = (y.size - top) / length, height = lines < y.count ? lines : y.count;
         const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
         const auto average = side == 2 ? averageBlocks<C, 1> : side == 4 ? averageBlocks<C, 2> : averageBlocks<C, 3>;
-        const int done = height ? average(from, dst, C * width, height) / C : 0;
+        const int done = height ? average(from, dst, width, height) : 0;
         if (done) {
             // What is left on the right, then below.
             const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
                 beside{y.origin, side, y.size, height};
-            const KroStatus status = averageBoxes(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
+            const KroStatus status = averageBoxes<Rule>(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
             if (status != kroStatusOk) return status;
             dst.origin = dst.row(height);
             y.origin += height * side;
             y.count -= height;
         }
     }
+}
 #endif
-    return averageBoxes(src, dst, x, y, C, scale);
+    return averageBoxes<Rule>(src, dst, x, y, C, scale);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::resize

@@ -1,9 +1,12 @@
 // Packed 4:2:2 images: the pixel pairs Y0 U Y1 V. Luma is resized by pixels, chroma by pairs.
 #include "image/resize/linear.h"
+#include "image/resize/nearest.h"
 #include "image/resize/separable.h"
 #include "image/resize/super_sample.h"
 
 namespace kro::KRO_VARIANT {
+
+using namespace resize;
 
 namespace {
 
@@ -18,23 +21,15 @@ class Steps {
         step = length * factor > 1 ? (length - 1) / (length * factor - 1) : 0;
     }
 
-    struct Tap {
-        int first;       // element of the image
-        float position;  // of two taps: the weight of the second, out of kWhole; of four: the distance from the second
-    };
-
+    // The first of the next position's K taps, and the way to it from the first of the middle ones.
     template <int K>
-    Tap tap() {
+    LinearTap tap() {
         const double position = next;
-        const int element = static_cast<int>(position + 1e-7 < last ? position + 1e-7 : last);
+        const int element = static_cast<int>(least<double>(position + 1e-7, last));
         next += step;
         if (K == 1) return {begin + element, 0};
-        if (K == 2) {
-            if (element == last) return {begin + last - 1, kWhole};
-            return {begin + element, static_cast<float>(static_cast<int>((position - element) * kWhole + 1e-7))};
-        }
-        const int second = clamp(element, 1 - begin, last - 2);
-        return {begin + second - 1, element == last ? 2 : static_cast<float>(position - second)};
+        const int middle = K == 2 ? least(element, last - 1) : clamp(element, 1 - begin, last - 2);
+        return {begin + middle - (K / 2 - 1), element == last ? K / 2 : position - middle};
     }
 
   private:
@@ -42,80 +37,84 @@ class Steps {
     double step, next;
 };
 
-struct Request {
-    Steps rows, pixels, pairs;
-    int width, height;  // of the result, in pairs and rows
-    ptrdiff_t size;     // bytes of a source row
+// The samples of a row in turn.
+class SampleSteps {
+  public:
+    SampleSteps(const Steps &pixels, const Steps &pairs) : pixels(pixels), pairs(pairs) {}
+
+    template <int K>
+    LinearTap tap(ptrdiff_t i) {
+        if (i % 4 == 1) pair = pairs.tap<K>();
+        if (i % 2) return {4 * pair.first + static_cast<int>(i % 4), pair.fraction};
+        const LinearTap pixel = pixels.tap<K>();
+        return {2 * pixel.first, pixel.fraction};
+    }
+
+  private:
+    Steps pixels, pairs;
+    LinearTap pair = {};
 };
 
-// Nearest (K = 1), linear (2) and cubic (4).
-template <int K>
-KroStatus resizePairs(Image<const uint8_t> src, Image<uint8_t> dst, Request request) {
-    // Filtered rows: bytes as they are, six fraction bits, or floats. Positions along rows come in the same type.
-    using Value = std::conditional_t<K == 1, uint8_t, std::conditional_t<K == 2, int16_t, float>>;
-    const ptrdiff_t half = ptrdiff_t{2} * request.width;  // the luma samples of a row, and those of chroma
-    const ptrdiff_t length = (2 * half + 7) & ~7;
-    const size_t room = Picker<1>::tableSize(half);
-    int32_t *luma, *chroma;
-    uint8_t *lumaTable, *chromaTable;
-    Value *position, *lines;
-    WorkBuffer work(nullptr, 0);
-    if (!work.arrays(luma, half, chroma, half, lumaTable, room, chromaTable, room, position, length, lines, K * length))
-        return kroStatusNoMemory;
-    for (ptrdiff_t i = 2 * half; i < length; i++) position[i] = 0;
-    for (int i = 0; i < half; i++) {
-        const Steps::Tap tap = request.pixels.tap<K>();
-        luma[i] = 2 * tap.first;
-        position[2 * i] = static_cast<Value>(tap.position);
-    }
-    for (int i = 0; i < half; i += 2) {
-        const Steps::Tap tap = request.pairs.tap<K>();
-        chroma[i] = 4 * tap.first + 1;
-        chroma[i + 1] = 4 * tap.first + 3;
-        position[2 * i + 1] = position[2 * i + 3] = static_cast<Value>(tap.position);
-    }
-    const Picker<1> pickLuma(
-        half, [&](int i) { return luma[i]; }, request.size - 2 * (K - 1), lumaTable, room);
-    const Picker<1> pickChroma(
-        half, [&](int i) { return chroma[i]; }, request.size - 4 * (K - 1), chromaTable, room);
+struct Request {
+    Steps rows;
+    SampleSteps columns;
+    ptrdiff_t count;  // samples of a destination row
+    int height;
+    ptrdiff_t size;  // samples of a source row
+};
 
-    RowRing<Value> ring(lines, length, K);
+KroStatus nearestPairs(Image<const uint8_t> src, Image<uint8_t> dst, Request request) {
+    const auto column = [&](ptrdiff_t i) { return request.columns.tap<1>(i).first; };
+    const auto row = [rows = request.rows](int) mutable { return rows.tap<1>().first; };
+    copyNearest<Packed422>(src, dst, request.count, column, request.size, request.height, row);
+    return kroStatusOk;
+}
+
+KroStatus linearPairs(Image<const uint8_t> src, Image<uint8_t> dst, Request request) {
+    const auto column = [&](ptrdiff_t i) { return request.columns.tap<2>(i); };
+    const auto row = [&](int) { return request.rows.tap<2>(); };
+    WorkBuffer work(nullptr, 0);
+    return blendLinear<Packed422, LinearBytes>(src, dst, request.count, column, request.size, request.height, row, work);
+}
+
+KroStatus cubicPairs(Image<const uint8_t> src, Image<uint8_t> dst, Request request) {
+    using Pick = Picker<uint8_t, Packed422, 4>;
+    const ptrdiff_t count = request.count, length = roundedUp(count, 8);
+    int32_t *first;
+    uint8_t *table;
+    float *fraction, *lines;
+    WorkBuffer work(nullptr, 0);
+    if (!work.arrays(first, count, table, Pick::tableSize(count), fraction, length, lines, uint64_t{4} * length))
+        return kroStatusNoMemory;
+    for (ptrdiff_t i = 0; i < count; i++) {
+        const LinearTap tap = request.columns.tap<4>(i);
+        first[i] = tap.first;
+        fraction[i] = static_cast<float>(tap.fraction);
+    }
+    for (ptrdiff_t i = count; i < length; i++) fraction[i] = 0;
+    const Pick pick(first, count, request.size, table);
+
+    RowRing<float> ring(lines, length, 4);
+    alignas(32) uint8_t taps[4 * Pick::kChunk] = {};
     const auto filterRow = [&](int line) {
-        constexpr ptrdiff_t part = 256;
-        uint8_t taps[K][2 * part] = {};
-        for (ptrdiff_t i = 0; i < half; i += part) {
-            const ptrdiff_t end = i + part < half ? i + part : half;
-            for (int k = 0; k < K; k++) {
-                uint8_t y[part], c[part];
-                pickLuma(src.row(line) + 2 * k, i, end, y);
-                pickChroma(src.row(line) + 4 * k, i, end, c);
-                for (ptrdiff_t j = 0; j < end - i; j++) taps[k][2 * j] = y[j], taps[k][2 * j + 1] = c[j];
+        for (ptrdiff_t i = 0; i < count; i += Pick::kChunk) {
+            const ptrdiff_t n = least(Pick::kChunk, count - i);
+            pick(src.row(line), i, i + n, taps);
+            const float *at = fraction + i;
+            float *out = ring.row(line) + i;
+            for (ptrdiff_t j = 0; j < n; j += 8) {
+                const auto sample = [&](int k) { return loadOfFours(taps + 4 * j, k); };
+                store(out + j, narrow(newtonCubic(sample, load<Float8>(at + j))));
             }
-            const Value *at = position + 2 * i;
-            Value *out = ring.row(line) + 2 * i;
-            const ptrdiff_t count = 2 * (end - i);
-            if constexpr (K == 1)
-                std::memcpy(out, taps, count);
-            else if constexpr (K == 2)
-                blend<6>(taps[0], taps[1], at, out, count);
-            else
-                for (ptrdiff_t j = 0; j < count; j += 8) {
-                    const auto tap = [&](int k) { return toSum(loadBytes(taps[k] + j)); };
-                    store(out + j, narrow(newtonCubic(tap(0), tap(1), tap(2), tap(3), toSum(load<Float8>(at + j)))));
-                }
         }
     };
     for (int i = 0; i < request.height; i++) {
-        const Steps::Tap tap = request.rows.tap<K>();
+        const LinearTap tap = request.rows.tap<4>();
+        const auto position = static_cast<float>(tap.fraction);
+        const float *rows[4];
         ring.moveTo(tap.first, filterRow);
-        const Value *rows[K];
-        for (int k = 0; k < K; k++) rows[k] = ring.row(tap.first + k);
-        if constexpr (K == 1)
-            std::memcpy(dst.row(i), rows[0], 2 * half);
-        else if constexpr (K == 2)
-            blendRows(rows[0], rows[1], static_cast<int>(tap.position), dst.row(i), 2 * half);
-        else
-            combineRows<Order::newton, HalfUpSingle>(rows, &tap.position, K, 0, 2 * half, dst.row(i));
+        ring.list(tap.first, rows);
+        combineRows<Order::newton, HalfUpSingle>(rows, &position, 4, 0, count, dst.row(i));
     }
     return kroStatusOk;
 }
@@ -153,20 +152,19 @@ KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSiz
                      boxHeight = scaledHeight < 1 ? height : 1 / yFactor;
         const double scale = scaledWidth < 2 || scaledHeight < 1 ? 1 / (boxWidth * boxHeight) : xFactor * yFactor;
         const Image<const uint8_t> region{rowAt(pSrc, srcStep, top) + ptrdiff_t{2} * left, srcStep};
-        return superSample<2>(region, dst, {0, boxWidth, width, 2 * pairs}, {0, boxHeight, height, rows}, scale);
+        return superSample<Packed422, BoxBytes>(region, dst, {0, boxWidth, width, 2 * pairs}, {0, boxHeight, height, rows}, scale);
     }
     // Small images don't have all taps.
     const int taps = interpolation == kroInterNearest || srcSize.width < 4 || srcSize.height < 2  ? 1
                      : interpolation == kroInterLinear || srcSize.width < 8 || srcSize.height < 4 ? 2
                                                                                                   : 4;
     const Request request{{top, height, srcSize.height, yFactor, taps == 1},
-                          {left, width, srcSize.width, xFactor, taps == 1},
-                          {left / 2, width / 2, srcSize.width / 2, xFactor, taps == 1},
-                          pairs,
+                          {{left, width, srcSize.width, xFactor, taps == 1},
+                          {left / 2, width / 2, srcSize.width / 2, xFactor, taps == 1}},
+                          ptrdiff_t{4} * pairs,
                           rows,
                           ptrdiff_t{2} * srcSize.width};
-    const auto resize = taps == 1 ? resizePairs<1> : taps == 2 ? resizePairs<2> : resizePairs<4>;
-    return resize({pSrc, srcStep}, dst, request);
+    return (taps == 1 ? nearestPairs : taps == 2 ? linearPairs : cubicPairs)({pSrc, srcStep}, dst, request);
 }
 
 }  // namespace kro::KRO_VARIANT

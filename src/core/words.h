@@ -51,6 +51,11 @@ inline Vector loadLanes(const void *p, ptrdiff_t step) {
     const __m128i low = load16Bytes(p), high = load16Bytes(static_cast<const char *>(p) + step);
     return _mm256_inserti128_si256(_mm256_castsi128_si256(low), high, 1);
 }
+// In each lane two 32-bit parts of a, then two of b, as _MM_SHUFFLE names them.
+template <int parts>
+inline Vector chooseParts(Vector a, Vector b) {
+    return _mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a), _mm256_castsi256_ps(b), parts));
+}
 #else
 using Vector = __m128i;
 #define KRO_V(operation) _mm_##operation
@@ -60,6 +65,10 @@ inline Vector zeroVector() { return _mm_setzero_si128(); }
 inline Vector everyLane(__m128i v) { return v; }
 inline __m128i lane(Vector v, int) { return v; }
 inline Vector loadLanes(const void *p, ptrdiff_t) { return load16Bytes(p); }
+template <int parts>
+inline Vector chooseParts(Vector a, Vector b) {
+    return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(a), _mm_castsi128_ps(b), parts));
+}
 #endif
 
 constexpr int kLanes = sizeof(Vector) / 16;
@@ -152,6 +161,15 @@ inline Words highWords(Vector bytes) { return KRO_V(unpackhi_epi8)(bytes, zeroVe
 template <int level = 0>
 inline Vector toBytes(Words low, Words high) {
     return level ? KRO_V(packs_epi16)(low.v, high.v) ^ KRO_V(set1_epi8)(-128) : KRO_V(packus_epi16)(low.v, high.v);
+}
+
+// The same for the words of one register, then those of another.
+inline Vector toBytesInTurn(Words first, Words second) {
+#if KRO_VARIANT_INDEX == 6
+    return _mm256_permute4x64_epi64(toBytes(first, second), 0xD8);
+#else
+    return toBytes(first, second);
+#endif
 }
 
 // Eight bytes to a lane as words, and two such registers back, the second's bytes from the upper halves.
