@@ -46,10 +46,10 @@ inline void storeVector(void *p, Vector v) { _mm256_storeu_si256(static_cast<Vec
 inline Vector zeroVector() { return _mm256_setzero_si256(); }
 inline Vector everyLane(__m128i v) { return _mm256_broadcastsi128_si256(v); }
 inline __m128i lane(Vector v, int i) { return i ? _mm256_extracti128_si256(v, 1) : _mm256_castsi256_si128(v); }
-// 16 bytes from p and, for the second lane, 16 from `step` bytes on.
-inline Vector loadLanes(const void *p, ptrdiff_t step) {
-    const __m128i low = load16Bytes(p), high = load16Bytes(static_cast<const char *>(p) + step);
-    return _mm256_inserti128_si256(_mm256_castsi128_si256(low), high, 1);
+// Lane i is make(i).
+template <class Make>
+inline Vector ofLanes(Make make) {
+    return _mm256_inserti128_si256(_mm256_castsi128_si256(make(0)), make(1), 1);
 }
 // In each lane two 32-bit parts of a, then two of b, as _MM_SHUFFLE names them.
 template <int parts>
@@ -64,7 +64,10 @@ inline void storeVector(void *p, Vector v) { store16Bytes(p, v); }
 inline Vector zeroVector() { return _mm_setzero_si128(); }
 inline Vector everyLane(__m128i v) { return v; }
 inline __m128i lane(Vector v, int) { return v; }
-inline Vector loadLanes(const void *p, ptrdiff_t) { return load16Bytes(p); }
+template <class Make>
+inline Vector ofLanes(Make make) {
+    return make(0);
+}
 template <int parts>
 inline Vector chooseParts(Vector a, Vector b) {
     return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(a), _mm_castsi128_ps(b), parts));
@@ -73,6 +76,10 @@ inline Vector chooseParts(Vector a, Vector b) {
 
 constexpr int kLanes = sizeof(Vector) / 16;
 
+// 16 bytes from p and, for the second lane, 16 from `step` bytes on.
+inline Vector loadLanes(const void *p, ptrdiff_t step) {
+    return ofLanes([&](int i) { return load16Bytes(static_cast<const char *>(p) + step * i); });
+}
 inline void storeLanes(void *p, ptrdiff_t step, Vector v) {
     for (int i = 0; i < kLanes; i++) store16Bytes(static_cast<char *>(p) + step * i, lane(v, i));
 }
@@ -169,6 +176,16 @@ inline Vector toBytesInTurn(Words first, Words second) {
     return _mm256_permute4x64_epi64(toBytes(first, second), 0xD8);
 #else
     return toBytes(first, second);
+#endif
+}
+
+// And for the 32-bit values of four.
+inline Vector toBytesInTurn(Vector a, Vector b, Vector c, Vector d) {
+    const Vector bytes = toBytes(saturatedWords({a, b}), saturatedWords({c, d}));
+#if KRO_VARIANT_INDEX == 6
+    return _mm256_permutevar8x32_epi32(bytes, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7));
+#else
+    return bytes;
 #endif
 }
 

@@ -5,7 +5,7 @@
 #include <cstring>
 
 #include "core/arithmetic.h"
-#include "core/simd.h"
+#include "core/words.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -109,12 +109,12 @@ inline float narrow(double a) { return static_cast<float>(a); }
 // Eight values of the type that sums have.
 using Sum8 = std::conditional_t<kWide, Double8, Float8>;
 
-template <class To = Sum8>
-inline To toSum(Float8 a) {
+template <class To = Sum8, class V>
+inline To toSum(V a) {
     if constexpr (std::is_same_v<To, Double8>)
         return widen(a);
     else
-        return a;
+        return narrow(a);
 }
 
 // The nearest whole numbers, halves as the rounding mode says, or the numbers without their fractions.
@@ -229,9 +229,7 @@ inline void storeSamples(uint8_t *p, const Int8 *a) {
         store8Bytes(p, _mm_packus_epi16(toWords(*a), toWords(*a)));
     } else {
 #if KRO_VARIANT_INDEX == 6
-        const __m256i bytes = _mm256_packus_epi16(_mm256_packs_epi32(a[0].v[0], a[1].v[0]),
-                                                  _mm256_packs_epi32(a[2].v[0], a[3].v[0]));
-        store(p, Int8{_mm256_permutevar8x32_epi32(bytes, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7))});
+        storeVector(p, toBytesInTurn(a[0].v[0], a[1].v[0], a[2].v[0], a[3].v[0]));
 #else
         for (int i = 0; i < n; i += 2) store16Bytes(p + 8 * i, _mm_packus_epi16(toWords(a[i]), toWords(a[i + 1])));
 #endif

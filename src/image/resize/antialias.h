@@ -20,7 +20,7 @@ struct Antialiasing {
     const double stretch, reach;
     const int span;  // taps, where the image is large enough
     const int taps;
-    double *sums = nullptr;  // room for the taps
+    double *sums = nullptr;  // room for the taps: zeros between calls
 
     Antialiasing(const Axis &axis, Kernel kernel, int radius)
         : axis(axis),
@@ -39,7 +39,6 @@ struct Antialiasing {
         constexpr int batch = 8;
         const double centre = axis.centre(i), shrink = 1 / stretch;
         const int to = static_cast<int>(std::floor(centre + reach)), start = first(i);
-        for (int k = 0; k < taps; k++) sums[k] = 0;
         double total = 0;
         for (int p = from(i); p <= to; p += batch) {
             double values[batch];
@@ -51,8 +50,8 @@ struct Antialiasing {
                 sums[clamp(p + k, 0, axis.size - 1) - start] += static_cast<float>(w);
             }
         }
-        for (int k = 0; k < taps; k++) weight[k * stride] = static_cast<float>(sums[k] / total);
-        return {start, centre - reach < 0 || from(i) > axis.size - span};
+        for (int k = 0; k < taps; k++) {weight[k * stride] = static_cast<float>(sums[k] / total); sums[k] = 0;}
+        return {start, clamp(to - start + 1, 1, taps), centre - reach < 0 || from(i) > axis.size - span};
     }
 };
 
@@ -68,25 +67,25 @@ struct Columns {
         return weight + i / 8 * 8 * taps + i % 8;
     }
 
-    // The samples of n columns from i on, within a group.
+    // The samples of n columns from i on, within a group, out of their first taps.
     template <Order order, int C, int n>
-    [[gnu::always_inline]] auto sum(ptrdiff_t i) const {
+    [[gnu::always_inline]] auto sum(ptrdiff_t i, ptrdiff_t count) const {
         const float *in[n], *w = weightsOf(weight, taps, i);
         for (int j = 0; j < n; j++) in[j] = strip + ptrdiff_t{8} * first[i + j];
         return weigh<order, n * C>([&](ptrdiff_t k, int s) { return load<Float8>(in[s / C] + 8 * (C * k + s % C)); },
-                                   [&](ptrdiff_t k, int s) { return w[8 * k + s / C]; }, taps);
+                                   [&](ptrdiff_t k, int s) { return w[8 * k + s / C]; }, count);
     }
 
-    // All groups that hold one of the columns begin .. end - 1.
+    // All groups that hold an inner column.
     template <Order order, int C>
-    [[gnu::noinline]] void filterGroups(ptrdiff_t begin, ptrdiff_t end, float *const *out) const {
+    [[gnu::noinline]] void filterGroups(InnerColumns inner, float *const *out) const {
         // As many sums side by side as there are registers for.
         constexpr int room = order == Order::exact ? 1 : 8 / Float8::parts, n = C == 1 ? room : room < 8 ? 1 : 2;
         const Columns columns = *this;
-        for (ptrdiff_t i = begin & ~7; i < end; i += 8) {
+        for (ptrdiff_t i = inner.begin & ~7; i < inner.end; i += 8) {
             Float8 v[8 * C];
             for (int j = 0; j < 8; j += n) {
-                const auto sums = columns.sum<order, C, n>(i + j);
+                const auto sums = columns.sum<order, C, n>(i + j, inner.taps);
                 for (int s = 0; s < n * C; s++) v[j * C + s] = narrow(sums.v[s]);
             }
             for (int part = 0; part < C; part++) {
@@ -99,7 +98,7 @@ struct Columns {
     template <Order order, int C>
     [[gnu::noinline]] void filterEach(ptrdiff_t begin, ptrdiff_t end, float *const *out) const {
         for (ptrdiff_t i = begin; i < end; i++) {
-            const auto sums = sum<order, C, 1>(i);
+            const auto sums = sum<order, C, 1>(i, taps);
             for (int c = 0; c < C; c++) {
                 float values[8];
                 store(values, narrow(sums.v[c]));
@@ -113,17 +112,17 @@ template <class L, class Filter, class T>
 KroStatus resizeAntialiased(Image<const T> src, Image<T> dst, Filter across, Filter down, WorkBuffer &work) {
     using Ring = RowRing<float, 8>;
     constexpr int C = L::channels;
-    const int taps = across.taps, start = across.first(0);
+    const int taps = across.taps, most = taps > down.taps ? taps : down.taps, start = across.first(0);
     const ptrdiff_t n = across.axis.count, padded = roundedUp(n, 8), length = padded * C + 8;
     const ptrdiff_t width = ptrdiff_t{C} * (across.first(n - 1) + taps - start);
     int32_t *first;
     float *weight, *lineWeight, *strip, *lines;
     double *sums;
     const float **rows;
-    if (!work.arrays(first, padded, weight, uint64_t(padded) * taps, lineWeight, down.taps, sums,
-                     taps > down.taps ? taps : down.taps, strip, uint64_t(width) * 8, lines,
+    if (!work.arrays(first, padded, weight, uint64_t(padded) * taps, lineWeight, down.taps, sums, most, strip, uint64_t(width) * 8, lines,
                      uint64_t(length) * Ring::slots(down.taps), rows, down.taps))
         return kroStatusNoMemory;
+    std::memset(sums, 0, most * sizeof *sums);
     across.sums = down.sums = sums;
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < n; i++) {
@@ -146,7 +145,7 @@ KroStatus resizeAntialiased(Image<const T> src, Image<T> dst, Filter across, Fil
             to[r] = ring.row(line + r);
         }
         interleaveRows(from, width, strip);
-        columns.filterGroups<Filter::innerColumn, C>(inner.begin, inner.end, to);
+        columns.filterGroups<Filter::innerColumn, C>(inner, to);
         columns.filterEach<Filter::edgeColumn, C>(0, inner.begin, to);
         columns.filterEach<Filter::edgeColumn, C>(inner.end, n, to);
     };

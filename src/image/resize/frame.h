@@ -43,6 +43,13 @@ inline T clamp(T v, T low, T high) {
     return v < low ? low : v > high ? high : v;
 }
 
+// Calls make(i) for runs from 0 to `count`, which is one run at least. The last one may overlap the one before.
+template <ptrdiff_t run, class Make>
+[[gnu::always_inline]] inline void forEachRun(ptrdiff_t count, Make make) {
+    for (ptrdiff_t i = 0; i < count - run; i += run) make(i);
+    make(count - run);
+}
+
 // One direction of a resize.
 struct Axis {
     int begin, count;     // the destination pixels that are written

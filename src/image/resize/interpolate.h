@@ -28,7 +28,7 @@ struct Interpolation {
         const int first = clamp(from, 0, axis.size - K);
         for (int k = 0; k < K; k++) weight[k * stride] = 0;
         for (int k = 0; k < K; k++) weight[(clamp(from + k, 0, axis.size - 1) - first) * stride] += w[k];
-        return {first, first != from};
+        return {first, K, first != from};
     }
 
     // The sum along rows of C channels.

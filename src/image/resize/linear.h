@@ -59,9 +59,7 @@ struct LinearBytes {
                 const Words from = loadVector(near + i);
                 return multiplyRounded(from + multiply<16>(from - loadVector(far + i), factor), 512);
             };
-            const auto bytes = [&](ptrdiff_t i) { storeVector(dst + i, toBytesInTurn(words(i), words(i + n / 2))); };
-            for (ptrdiff_t i = 0; i < count - n; i += n) bytes(i);
-            return bytes(count - n);
+            return forEachRun<n>(count, [&](ptrdiff_t i) { storeVector(dst + i, toBytesInTurn(words(i), words(i + n / 2))); });
         }
 #endif
         for (ptrdiff_t i = 0; i < count; i++) {

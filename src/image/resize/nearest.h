@@ -11,7 +11,7 @@ template <class L, class T, class Columns, class Rows>
 void copyNearest(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns column, ptrdiff_t size, int height,
                  const Rows &rows) {
     using Pick = Picker<T, L, 1>;
-    constexpr ptrdiff_t strip = 2048;
+    constexpr ptrdiff_t strip = 4096;
     for (ptrdiff_t left = 0; left < width; left += strip, dst.origin += strip * L::channels) {
         const ptrdiff_t count = least(strip, width - left);
         int32_t first[strip];

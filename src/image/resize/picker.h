@@ -2,6 +2,7 @@
 #pragma once
 
 #include <cstring>
+#include <numeric>
 
 #include "core/words.h"
 #include "image/resize/frame.h"
@@ -22,7 +23,7 @@ class Windows {
 
     // Sets up one vector from the places of its bytes in a row of `size` bytes. False if they lie too far apart.
     template <int loads>
-    static bool find(const int32_t *place, int32_t size, uint8_t *entry) {
+    [[gnu::noinline]] static bool find(const int32_t *__restrict place, int32_t size, uint8_t *__restrict entry) {
         constexpr int share = 16 / loads;
         int32_t apart = 0;
         for (int window = 0; window < kLanes * loads; window++, place += share) {
@@ -44,9 +45,10 @@ class Windows {
         const uint8_t *entry = table + tableSize(begin, loads);
         const auto vector = [&] {
             const auto share = [&](int i) {
-                const auto window = [&](int k) { return row + load<uint32_t>(entry + kBytes + k * sizeof(int32_t)); };
-                const uint8_t *first = window(i), *last = window((kLanes - 1) * loads + i);
-                return KRO_V(shuffle_epi8)(loadLanes(first, last - first), loadVector(entry));
+                const Vector windows = ofLanes([&](int lane) {
+                    return load16Bytes(row + load<uint32_t>(entry + kBytes + (lane * loads + i) * sizeof(int32_t)));
+                });
+                return KRO_V(shuffle_epi8)(windows, loadVector(entry));
             };
             if constexpr (loads == 1) return share(0);
             if constexpr (loads == 2) return chooseParts<0xE4>(share(0), share(1));
@@ -87,9 +89,8 @@ class Picker {
     Picker(const int32_t *first, ptrdiff_t count, ptrdiff_t size, uint8_t *table) : table(table), size(size) {
 #if KRO_WORDS
         const ptrdiff_t bytes = size * sizeof(T);
-        if (bytes >= 16 && bytes <= INT32_MAX &&
-            (findWindows<1>(first, count) || findWindows<2>(first, count) || findWindows<4>(first, count)))
-            return;
+        for (int loads = 1; loads <= 4 && bytes >= 16 && bytes <= INT32_MAX; loads *= 2)
+            if (findWindows(loads, first, count)) return;
 #endif
         std::memcpy(table, first, count * sizeof *first);
     }
@@ -129,9 +130,9 @@ class Picker {
     }
 
 #if KRO_WORDS
-    template <int loads>
-    bool findWindows(const int32_t *first, ptrdiff_t count) {
-        constexpr int run = Windows::kBytes;  // so many elements fill whole vectors
+    bool findWindows(int loads, const int32_t *first, ptrdiff_t count) {
+        constexpr int run = Windows::kBytes / std::gcd(kBytes, Windows::kBytes);  // so many elements fill whole vectors
+        const auto find = loads == 1 ? Windows::find<1> : loads == 2 ? Windows::find<2> : Windows::find<4>;
         uint8_t *entry = table;
         for (ptrdiff_t i = 0; i < count; i += run) {
             int32_t place[run * kBytes];
@@ -144,9 +145,9 @@ class Picker {
             }
             const ptrdiff_t bytes = least<ptrdiff_t>(run, count - i) * kBytes;
             for (int b = 0; b < bytes; b += Windows::kBytes, entry += Windows::tableSize(1, loads))
-                if (!Windows::find<loads>(place + b, static_cast<int32_t>(size * sizeof(T)), entry)) return false;
+                if (!find(place + b, static_cast<int32_t>(size * sizeof(T)), entry)) return false;
         }
-        fetch = Windows::fetch<loads>;
+        fetch = loads == 1 ? Windows::fetch<1> : loads == 2 ? Windows::fetch<2> : Windows::fetch<4>;
         return true;
     }
 #endif

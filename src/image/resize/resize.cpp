@@ -107,15 +107,6 @@ double workSize(ImageRect srcRoi, ImageRect dstRoi, int channels, int32_t interp
     return weights + 4 * up(4 * width + 96, 32) + up(16 * height + 381, 128) + 4 * up(4 * width + 192, 64) * n;
 }
 
-// Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5.
-bool meetsCentres(const Axis &axis) {
-    const auto isWhole = [](double v) { return v == std::floor(v); };
-    return isWhole(axis.scale) && isWhole(2 * axis.shift) && isWhole(axis.centre(0, 0.5));
-}
-
-// Linear interpolation of a halved image takes the mean of four pixels.
-bool isHalved(const Axis &axis) { return axis.scale == 2 && axis.shift == 0 && axis.size % 2 == 0; }
-
 template <class L>
 KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Request &request, double xFactor,
                        double yFactor, WorkBuffer &work) {
@@ -125,14 +116,20 @@ KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Reque
         const auto filter = [&](const Axis &axis) { return Antialiasing(axis, kernelOf(method), kernelRadius(method)); };
         return resizeAntialiased<L>(src, dst, filter(x), filter(y), work);
     }
-    if (method == kroInterNearest || (method == kroInterLinear && meetsCentres(x) && meetsCentres(y))) {
-        resizeNearest<L>(src, dst, x, y);
+    // Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5. It
+    // takes the mean of four where all lie between them, as at 1/2 and 1/4.
+    const auto isLinearAt = [&](double fraction) {
+        return method == kroInterLinear && Grid(x).fraction == fraction && Grid(y).fraction == fraction;
+    };
+    if (method == kroInterNearest || isLinearAt(0)) {
+        if (!takeGrid<L::channels>(src, dst, x, y, false)) resizeNearest<L>(src, dst, x, y);
         return kroStatusOk;
     }
-    if (method == kroInterSuper || (method == kroInterLinear && isHalved(x) && isHalved(y))) {
+    if (method == kroInterSuper || (isLinearAt(0.5) && x.scale == 2 && y.scale == 2)) {
         const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
         return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), xFactor * yFactor);
     }
+    if (isLinearAt(0.5) && takeGrid<L::channels>(src, dst, x, y, true)) return kroStatusOk;
     if (method == kroInterLinear) return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
     if (method == kroInterLanczos) return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);
     return resizeInterpolated<L, Interpolation<4>>(src, dst, {x, kernelOf(method)}, {y, kernelOf(method)}, work);

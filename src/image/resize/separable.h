@@ -9,17 +9,20 @@ namespace kro::KRO_VARIANT::resize {
 
 struct Tap {
     int first;  // source pixel; all taps from here on exist
+    int count;  // those after so many have no weight
     bool edge;  // some lay outside the image and were added to its edge
 };
 
 // The columns without taps outside the image: they lie together.
 struct InnerColumns {
     ptrdiff_t begin = 0, end = 0;
+    int taps = 0;  // the most that one of them needs
 
     void note(ptrdiff_t i, Tap tap) {
         if (tap.edge) return;
         if (!end) begin = i;
         end = i + 1;
+        if (tap.count > taps) taps = tap.count;
     }
 };
 
@@ -28,7 +31,7 @@ enum class Order {
     exact,     // in double, rounded to float once
     stepwise,  // each step in double, then rounded to float
     plain,     // in float
-    fused,     // pairs with a fused multiply-add; an odd number of taps
+    fused,     // (0 + 1 + 2) + (3 + 4) + (5 + 6) .., with fused multiply-adds within the brackets
     cubic,     // (0 + 1) + (2 + 3), each pair with one where the variant fuses
     newton,    // the cubic through four samples by their differences; the one weight is the position from the second on
 };
@@ -59,9 +62,14 @@ template <Order order, int n, class Sample, class Weight>
     } else if constexpr (order == Order::cubic) {
         for (int i = 0; i < n; i++) sum.v[i] = pair(0, i) + pair(2, i);
     } else if constexpr (order == Order::fused) {
-        for (int i = 0; i < n; i++) sum.v[i] = add(2, i, pair(0, i));
-        for (ptrdiff_t k = 3; k < taps; k += 2)
+        for (int i = 0; i < n; i++) sum.v[i] = pair(0, i);
+        if (taps > 2)
+            for (int i = 0; i < n; i++) sum.v[i] = add(2, i, sum.v[i]);
+        ptrdiff_t k = 3;
+        for (; k + 1 < taps; k += 2)
             for (int i = 0; i < n; i++) sum.v[i] = sum.v[i] + pair(k, i);
+        if (k < taps)
+            for (int i = 0; i < n; i++) sum.v[i] = sum.v[i] + product(k, i);
     } else {
         for (auto &v : sum.v) v = {};
         for (ptrdiff_t k = 0; k < taps; k++)
@@ -123,10 +131,10 @@ void combineAll(const Filter &down, RowRing<float, group> ring, FilterRows filte
         ring.moveTo(tap.first, filterRows);
         ring.list(tap.first, rows);
         // From the first sample on even so: there the rows are aligned.
-        (tap.edge ? edge : inner)(rows, weight, down.taps, 0, count, dst.row(i));
+        (tap.edge ? edge : inner)(rows, weight, tap.count, 0, count, dst.row(i));
         if (tap.edge || inner == edge) continue;
-        if (low > 0) edge(rows, weight, down.taps, 0, low, dst.row(i));
-        if (high < count) edge(rows, weight, down.taps, high, count, dst.row(i));
+        if (low > 0) edge(rows, weight, tap.count, 0, low, dst.row(i));
+        if (high < count) edge(rows, weight, tap.count, high, count, dst.row(i));
     }
 }
 

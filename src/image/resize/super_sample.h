@@ -3,9 +3,8 @@
 
 #include <cstring>
 
-#include "core/words.h"
 #include "image/common/float8.h"
-#include "image/resize/frame.h"
+#include "image/resize/whole_ratios.h"
 
 namespace kro::KRO_VARIANT::resize {
 
@@ -54,44 +53,57 @@ class BoxWalk {
     double next, taken;  // the element where the next box begins, and how much of it the boxes before took
 };
 
-// The arithmetic of bytes: sums in the variant's type, products with weights in double.
+// The arithmetic of bytes: sums in the variant's type, products with weights as if in double.
 struct BoxBytes {
     using Sum = Sum8;
 
-    static Sum part(Float8 element, double weight) {
-        const Double8 product = widen(element) * repeat(weight);
-#if KRO_SIMD
-        return narrow(product);
-#else
-        return product;
-#endif
+#ifdef __FMA__
+    // Two floats hold 48 bits of it, which a fused multiply-add puts together again.
+    struct Weight {
+        float high, low;
+    };
+    static Weight weight(double w) {
+        const auto high = static_cast<float>(w);
+        return {high, static_cast<float>(w - high)};
     }
+    static Sum part(Float8 element, Weight w) { return multiplyAdd(element, repeat(w.high), element * repeat(w.low)); }
+#else
+    using Weight = double;
+    static Weight weight(double w) { return w; }
+    static Sum part(Float8 element, Weight w) { return toSum(widen(element) * repeat(w)); }
+#endif
 
     static Int8 mean(Float8 sum, double scale) { return truncated(multiplyAdd(widen(sum), repeat(scale), repeat(0.5))); }
 };
 
-// One box over n vectors side by side; read(k, i) is vector i of element k.
-template <class Rule, int n, class Read>
-[[gnu::always_inline]] inline void sumBox(const Cover &cover, Read read, Float8 *out, ptrdiff_t stride) {
-    using Sum = typename Rule::Sum;
-    Sum sum[n];
-    if (cover.lead == 1)
-        for (int i = 0; i < n; i++) sum[i] = toSum<Sum>(read(0, i));
-    else
-        for (int i = 0; i < n; i++) sum[i] = Rule::part(read(0, i), cover.lead);
-    for (ptrdiff_t k = 1; k <= cover.whole; k++)
-        for (int i = 0; i < n; i++) sum[i] = sum[i] + toSum<Sum>(read(k, i));
-    if (cover.trail > 0)
-        for (int i = 0; i < n; i++) sum[i] = sum[i] + Rule::part(read(cover.whole + 1, i), cover.trail);
-    for (int i = 0; i < n; i++) out[i * stride] = narrow(sum[i]);
-}
+// A cover whose elements lie `stride` apart from `first` on, ready to be added up.
+template <class Rule>
+struct Box {
+    int first, stride, whole;
+    bool weighsLead, hasTrail;
+    typename Rule::Weight lead, trail;
 
-// The box of one destination sample: every `stride`th source sample from `first` on.
-struct SampleBox {
-    int first, stride;
-    Cover cover;
+    static Box of(const Cover &cover, int stride = 1, int offset = 0) {
+        return {cover.first * stride + offset, stride, cover.whole, cover.lead != 1, cover.trail > 0,
+                Rule::weight(cover.lead), Rule::weight(cover.trail)};
+    }
 
-    int end() const { return first + (cover.whole + (cover.trail > 0)) * stride + 1; }
+    int end() const { return first + (whole + hasTrail) * stride + 1; }
+
+    // For n vectors side by side; read(p) loads one. The first element's are at p, the next one's `step` bytes on.
+    template <int n, class T, class Read>
+    [[gnu::always_inline]] void sum(const T *p, ptrdiff_t step, Read read, Float8 *out) const {
+        using Sum = typename Rule::Sum;
+        Sum sum[n];
+        for (int i = 0; i < n; i++) sum[i] = weighsLead ? Rule::part(read(p + 8 * i), lead) : toSum<Sum>(read(p + 8 * i));
+        for (int k = whole; k > 0; k--) {
+            p = rowAt(p, step, 1);
+            for (int i = 0; i < n; i++) sum[i] = sum[i] + toSum<Sum>(read(p + 8 * i));
+        }
+        if (hasTrail)
+            for (int i = 0; i < n; i++) sum[i] = sum[i] + Rule::part(read(rowAt(p, step, 1) + 8 * i), trail);
+        for (int i = 0; i < n; i++) out[8 * i] = narrow(sum[i]);
+    }
 };
 
 // The boxes of each pixel's samples in turn; of two pixels in 4:2:2, which has two samples a pixel.
@@ -102,16 +114,17 @@ class SampleBoxes {
 
     int atOnce() const { return samples == 2 ? 4 : samples; }
 
-    void next(SampleBox *out) {
+    template <class Rule>
+    void next(Box<Rule> *out) {
         const Cover pixel = pixels.step();
         if (samples == 2) {
-            const Cover second = pixels.step(), pair = pairs.step();
-            out[0] = {2 * pixel.first, 2, pixel};
-            out[1] = {4 * pair.first + 1, 4, pair};
-            out[2] = {2 * second.first, 2, second};
-            out[3] = {4 * pair.first + 3, 4, pair};
+            const Cover pair = pairs.step();
+            out[0] = Box<Rule>::of(pixel, 2);
+            out[1] = Box<Rule>::of(pair, 4, 1);
+            out[2] = Box<Rule>::of(pixels.step(), 2);
+            out[3] = Box<Rule>::of(pair, 4, 3);
         } else {
-            for (int c = 0; c < samples; c++) out[c] = {samples * pixel.first + c, samples, pixel};
+            for (int c = 0; c < samples; c++) out[c] = Box<Rule>::of(pixel, samples, c);
         }
     }
 
@@ -123,18 +136,14 @@ class SampleBoxes {
 // Adds up the source rows of eight destination rows: sample i of each goes to sums[8 * i], for `count` samples and up to
 // seven more.
 template <class Rule, class T>
-void sumLines(Image<const T> src, const Cover *line, int count, float *sums) {
+void sumLines(Image<const T> src, const Box<Rule> *line, int count, float *sums) {
     constexpr int n = 8 / Rule::Sum::parts > 4 ? 4 : 8 / Rule::Sum::parts;
     const auto sumPart = [&](auto vectors, ptrdiff_t at, auto read) {
-        Float8 v[vectors][8];
-        for (int r = 0; r < 8; r++) {
-            const T *top = src.row(line[r].first) + at;
-            const auto element = [&](ptrdiff_t k, int i) { return read(rowAt(top, src.step, k) + 8 * i); };
-            sumBox<Rule, vectors>(line[r], element, &v[0][r], 8);
-        }
+        Float8 v[8 * vectors];
+        for (int r = 0; r < 8; r++) line[r].template sum<vectors>(src.row(line[r].first) + at, src.step, read, v + r);
         for (int i = 0; i < vectors; i++) {
-            transpose(v[i]);
-            for (int k = 0; k < 8; k++) store(sums + 8 * (at + 8 * i + k), v[i][k]);
+            transpose(v + 8 * i);
+            for (int k = 0; k < 8; k++) store(sums + 8 * (at + 8 * i + k), v[8 * i + k]);
         }
     };
     if (count >= 8 * n)
@@ -154,7 +163,7 @@ KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const
     if (x.count < 1 || y.count < 1) return kroStatusOk;
     const int count = samples * x.count;
     SampleBoxes boxes(x, samples);
-    SampleBox box[kBoxes + 4];
+    Box<Rule> box[kBoxes + 4];
     boxes.next(box);
     for (int done = 0; done < count;) {
         // The boxes of this strip, then the first ones of the next.
@@ -179,16 +188,14 @@ KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const
         BoxWalk walk(y);
         for (int top = 0; top < y.count; top += 8) {
             const int rows = least(8, y.count - top);
-            Cover line[8];
-            for (int r = 0; r < 8; r++) line[r] = r < rows ? walk.step() : Cover{line[0].first, 0, 1, 0};
+            Box<Rule> line[8];
+            for (int r = 0; r < 8; r++) line[r] = Box<Rule>::of(r < rows ? walk.step() : Cover{line[0].first, 0, 1, 0});
             sumLines<Rule, T>({src.origin + from, src.step}, line, span, sums);
             for (int i = 0; i < n; i += 8) {
                 Float8 v[8];
                 for (int k = 0; k < 8; k++) {
-                    const SampleBox &b = box[least(i + k, n - 1)];
-                    const float *first = sums + ptrdiff_t{8} * (b.first - from);
-                    const auto element = [&](ptrdiff_t e, int) { return load<Float8>(first + 8 * e * b.stride); };
-                    sumBox<Rule, 1>(b.cover, element, v + k, 1);
+                    const Box<Rule> &b = box[least(i + k, n - 1)];
+                    b.template sum<1>(sums + ptrdiff_t{8} * (b.first - from), b.stride * sizeof(Float8), load<Float8>, v + k);
                 }
                 transpose(v);
                 for (int r = 0; r < rows; r++)
@@ -200,74 +207,6 @@ KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const
     }
     return kroStatusOk;
 }
-
-#if KRO_WORDS
-
-// Puts samples that are added up beside each other: of sixteen bytes, or of eight words.
-template <int C>
-struct Neighbours {
-    static constexpr int size = C == 3 ? 6 : 8;  // samples that make one vector of sums, together with as many others
-    alignas(16) uint8_t bytes[16] = {}, words[16] = {};
-    alignas(16) uint8_t closed[16] = {0, 1, 2, 3, 4, 5, 8, 9, 10, 11, 12, 13};  // two sixes without the gap
-
-    constexpr Neighbours() {
-        constexpr uint8_t order[4][8] = {
-            {0, 1, 2, 3, 4, 5, 6, 7}, {0, 2, 1, 5, 4, 6, 3, 7}, {0, 3, 1, 4, 2, 5}, {0, 4, 1, 5, 2, 6, 3, 7}};
-        for (int i = 0; i < 16; i++) {
-            bytes[i] = i < 2 * size ? order[C - 1][i % size] + i / size * size : 0x80;
-            words[i] = i < 2 * size ? 2 * order[C - 1][i / 2] + i % 2 : 0x80;
-        }
-    }
-};
-
-template <int C>
-constexpr Neighbours<C> kNeighbours;
-
-// Sums of 2^log columns and `rows` rows, in words. The source of each lane begins `laneStep` bytes after the last.
-template <int C, int log, int rows, int laneStep>
-inline Words sumBlocks(const uint8_t *p, ptrdiff_t step) {
-    constexpr const auto &order = kNeighbours<C>;
-    const auto arranged = [](Vector v, const uint8_t *places) {
-        return C == 1 ? v : KRO_V(shuffle_epi8)(v, everyLane(load16Bytes(places)));
-    };
-    if constexpr (log == 1) {
-        Words sum = 0;
-        for (int r = 0; r < rows; r++, p += step) sum = sum + sumPairs(arranged(loadLanes<laneStep>(p), order.bytes));
-        return sum;
-    } else {
-        const auto half = [&](const uint8_t *from) {
-            const Words sums = sumBlocks<C, log - 1, rows, laneStep>(from, step);
-            return KRO_V(madd_epi16)(arranged(sums.v, order.words), Words(1).v);
-        };
-        const Vector sum = KRO_V(packs_epi32)(half(p), half(p + (order.size << (log - 1))));
-        return C == 3 ? arranged(sum, order.closed) : sum;
-    }
-}
-
-// Blocks of 2^log pixels square, for nearly all of `width` pixels of each row; returns how many.
-template <int C, int log>
-int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int height) {
-    constexpr int size = Neighbours<C>::size, run = 2 * size * kLanes, shift = 2 * log;
-    if (C == 3) width -= 2;  // sixteen bytes are loaded and stored for twelve
-    const ptrdiff_t last = ptrdiff_t{C} * width - run;
-    if (last < 0) return 0;
-    for (int y = 0; y < height; y++) {
-        const uint8_t *from = src.row(ptrdiff_t{y} << log);
-        uint8_t *to = dst.row(y);
-        const auto mean = [&](ptrdiff_t i) {
-            return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step), 32768 >> shift);
-        };
-        for (ptrdiff_t i = 0;; i = least(i + run, last)) {
-            Vector bytes = toBytesInTurn(mean(i), mean(i + run / 2));
-            if (C == 3) bytes = KRO_V(shuffle_epi8)(bytes, everyLane(load16Bytes(kNeighbours<C>.closed)));
-            storeLanes<2 * size>(to + i, bytes);
-            if (i == last) break;
-        }
-    }
-    return width;
-}
-
-#endif
 
 // `scale` is the inverse of a box's area.
 template <class L, class Rule, class T>
