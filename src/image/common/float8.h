@@ -181,6 +181,11 @@ inline void storeSamples(T *p, const Int8 *a) {
 // The low eight bytes.
 inline Float8 toFloats(__m128i bytes) { return {_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes))}; }
 
+inline Float8 loadSamples(const uint8_t *p) { return toFloats(load8Bytes(p)); }
+inline Float8 loadSamples(const uint8_t *low, const uint8_t *high) {
+    return toFloats(_mm_unpacklo_epi32(load4Bytes(low), load4Bytes(high)));
+}
+
 inline Float8 loadOfFours(const uint8_t *p, int k) {
     const __m256i order = _mm256_broadcastsi128_si256(_mm_setr_epi32(k - 256, k - 252, k - 248, k - 244));
     return {_mm256_cvtepi32_ps(_mm256_shuffle_epi8(load<Int8>(p).v[0], order))};
@@ -195,9 +200,13 @@ inline Float8 toFloats(__m128i low, __m128i high) {
     return {_mm_cvtepi32_ps(low), _mm_cvtepi32_ps(high)};
 #endif
 }
-inline Float8 toFloats(__m128i bytes) {
-    const __m128i words = widenLow8u(bytes);
+
+inline Float8 loadSamples(const uint8_t *p) {
+    const __m128i words = widenLow8u(load8Bytes(p));
     return toFloats(widenLow16u(words), widenHigh16u(words));
+}
+inline Float8 loadSamples(const uint8_t *low, const uint8_t *high) {
+    return toFloats(widenLow8uTwice(load4Bytes(low)), widenLow8uTwice(load4Bytes(high)));
 }
 
 inline Float8 loadOfFours(const uint8_t *p, int k) {
@@ -208,11 +217,6 @@ inline Float8 loadOfFours(const uint8_t *p, int k) {
 #endif
 
 #if KRO_SIMD
-
-inline Float8 loadSamples(const uint8_t *p) { return toFloats(load8Bytes(p)); }
-inline Float8 loadSamples(const uint8_t *low, const uint8_t *high) {
-    return toFloats(_mm_unpacklo_epi32(load4Bytes(low), load4Bytes(high)));
-}
 
 inline __m128i toWords(Int8 a) {
 #if KRO_VARIANT_INDEX >= 5

@@ -35,16 +35,16 @@ struct Antialiasing {
     int first(int i) const { return clamp(from(i), 0, axis.size - taps); }
 
     // The weights lie `stride` apart.
-    Tap tap(int i, float *weight, ptrdiff_t stride) const {
-        constexpr int batch = 8;
+    [[gnu::noinline]] Tap tap(int i, float *weight, ptrdiff_t stride) const {
         const double centre = axis.centre(i), shrink = 1 / stretch;
         const int to = static_cast<int>(std::floor(centre + reach)), start = first(i);
         double total = 0;
-        for (int p = from(i); p <= to; p += batch) {
-            double values[batch];
-            for (int k = 0; k < batch; k++) values[k] = std::fabs(centre - (p + k)) * shrink;
-            kernel(values, batch);
-            for (int k = 0; k < batch && p + k <= to; k++) {
+        for (int p = from(i); p <= to; p += 8) {
+            double values[8];
+            const Double8 pixels = repeat(static_cast<double>(p)) + widen(eightOf([](int k) { return k; }));
+            store(values, (repeat(centre) - pixels) * repeat(shrink));
+            kernel(values, 8);
+            for (int k = 0; k < 8 && p + k <= to; k++) {
                 const double w = values[k] * shrink;
                 total += w;
                 sums[clamp(p + k, 0, axis.size - 1) - start] += static_cast<float>(w);

@@ -20,13 +20,14 @@ struct Interpolation {
     const Kernel kernel;  // of the cubic ones
 
     // The weights lie `stride` apart.
-    Tap tap(int i, float *weight, ptrdiff_t stride) const {
+    [[gnu::noinline]] Tap tap(int i, float *weight, ptrdiff_t stride) const {
         const double position = axis.centre(i, 0.5), pixel = std::floor(position);
         float w[K];
         weights(static_cast<float>(position - pixel), w);
         const int from = static_cast<int>(clamp(pixel, -1.0, axis.size - 1.0)) - K / 2 + 1;
         const int first = clamp(from, 0, axis.size - K);
-        for (int k = 0; k < K; k++) weight[k * stride] = 0;
+        for (int k = 0; k < K; k++) weight[k * stride] = first == from ? w[k] : 0;
+        if (first != from)
         for (int k = 0; k < K; k++) weight[(clamp(from + k, 0, axis.size - 1) - first) * stride] += w[k];
         return {first, K, first != from};
     }
@@ -51,8 +52,8 @@ struct Interpolation {
   private:
     void weights(float t, float *w) const {
         if constexpr (K == 4) {
-            double values[K];
-            for (int k = 0; k < K; k++) values[k] = std::fabs((-1.0f - t) + k);
+            double values[8];
+            store(values, widen(repeat(-1.0f - t) + eightOf([](int k) { return k; })));
             kernel(values, K);
             for (int k = 0; k < K; k++) w[k] = static_cast<float>(values[k]);
         } else {

@@ -30,12 +30,12 @@ inline double lanczosCurve(double x) {
     return x < 1e-4 ? 1 : x < 3 ? sine * sine / (a * a) * (1 - 4 / 3. * sine * sine) : 0;
 }
 
-// Turns distances into weights, a multiple of four of them.
+// Turns distances, of either sign, into weights, a multiple of four of them.
 using Kernel = void (*)(double *values, ptrdiff_t count);
 
 template <double (*curve)(double)>
 void applyCurve(double *values, ptrdiff_t count) {
-    for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(values[i]);
+    for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(std::fabs(values[i]));
 }
 
 // The Lanczos curve in steps of 1/100, with eight decimals, for interpolation without antialiasing.

@@ -9,31 +9,28 @@ namespace kro::KRO_VARIANT::resize {
 
 // The arithmetic of bytes: weights of 14 bits, filtered rows with six fraction bits, nothing wider than 16 bits.
 struct LinearBytes {
-    using Weight = int16_t;  // of the second of two samples
+    using Weight = int16_t;  // of the second of two samples, out of kWhole; always even
     using Value = int16_t;   // in filtered rows
 
-    static constexpr int kWhole = 16384;
+    static constexpr int kWhole = -32768;  // only as a negative number does it fit
 
-    static Weight weight(double fraction) { return static_cast<Weight>(fraction * kWhole + 1e-7); }
+    static Weight weight(double fraction) { return static_cast<Weight>(-2 * static_cast<int>(fraction * 16384 + 1e-7)); }
 
-    // a + (b - a) * weight with some fraction bits, halves up. The compiler has one instruction for the product and its
-    // rounding.
+    // a + (b - a) * weight with some fraction bits, halves up.
     template <int bits>
     static int16_t blend(int a, int b, Weight weight) {
-        const auto distance = static_cast<int16_t>((b - a) * (2 << bits));
-        return static_cast<int16_t>((a << bits) + (((distance * weight >> 14) + 1) >> 1));
+        return static_cast<int16_t>((a << bits) + multiplyRounded(wrapped((a - b) * (1 << bits)), weight));
     }
 
     // From pairs of samples. All arrays have room for a multiple of 16.
-    static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight, Value *__restrict out,
+    [[gnu::noinline]] static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight, Value *__restrict out,
                       ptrdiff_t count) {
 #if KRO_WORDS
         for (ptrdiff_t i = 0; i < count; i += 8 * kLanes) {
             const auto weighed = [&](int a, int b) {
                 return Words(KRO_V(maddubs_epi16)(loadVector(pairs + 2 * i), Words(b * 256 + a).v));
             };
-            const Words half = weighed(256 - 64, 64);
-            storeVector(out + i, (weighed(64, 0) + KRO_V(mulhrs_epi16)((half + half).v, loadVector(weight + i))).v);
+            storeVector(out + i, (weighed(64, 0) + KRO_V(mulhrs_epi16)(weighed(64, -64).v, loadVector(weight + i))).v);
         }
 #else
         for (ptrdiff_t i = 0; i < count; i++) out[i] = blend<6>(pairs[2 * i], pairs[2 * i + 1], weight[i]);
@@ -41,17 +38,17 @@ struct LinearBytes {
     }
 
     // The same for rows that need no second one: they are rounded once.
-    static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst, ptrdiff_t count) {
+    [[gnu::noinline]] static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst, ptrdiff_t count) {
         for (ptrdiff_t i = 0; i < count; i++)
             dst[i] = static_cast<uint8_t>(blend<0>(pairs[2 * i], pairs[2 * i + 1], weight[i]));
     }
 
-    static void across(const Value *upper, const Value *lower, Weight weight, uint8_t *__restrict dst,
+    [[gnu::noinline]] static void across(const Value *upper, const Value *lower, Weight weight, uint8_t *__restrict dst,
                        ptrdiff_t count) {
-        // From the nearer row and with a negative sign, the weight fits 16 bits with two more fraction bits.
-        const bool swapped = weight > kWhole / 2;
+        // From the nearer row, the weight fits 16 bits with one more fraction bit.
+        const bool swapped = weight < kWhole / 2;
         const Value *near = swapped ? lower : upper, *far = swapped ? upper : lower;
-        const auto factor = static_cast<int16_t>(-4 * (swapped ? kWhole - weight : weight));
+        const auto factor = static_cast<int16_t>(2 * (swapped ? kWhole - weight : weight));
 #if KRO_WORDS
         constexpr ptrdiff_t n = sizeof(Vector);
         if (count >= n) {

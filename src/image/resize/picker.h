@@ -74,10 +74,11 @@ template <class T, class L, int K>
 class Picker {
     static constexpr int C = L::channels;
     static constexpr int kBytes = C * K * sizeof(T);  // of one element
+    static constexpr bool kTogether = K == 1 || std::is_same_v<L, Interleaved<1>>;  // in the source too
 
   public:
     // A range that begins at a multiple of this can be picked, and fits on the stack.
-    static constexpr ptrdiff_t kChunk = 256;
+    static constexpr ptrdiff_t kChunk = kBytes < 4 ? 512 : 256;
 
     // Bytes for `count` elements.
     static constexpr size_t tableSize(size_t count) {
@@ -89,7 +90,8 @@ class Picker {
     Picker(const int32_t *first, ptrdiff_t count, ptrdiff_t size, uint8_t *table) : table(table), size(size) {
 #if KRO_WORDS
         const ptrdiff_t bytes = size * sizeof(T);
-        for (int loads = 1; loads <= 4 && bytes >= 16 && bytes <= INT32_MAX; loads *= 2)
+        constexpr int most = kBytes == 4 && kTogether ? 2 : 4;  // a window for each element is no better than copying
+        for (int loads = 1; loads <= most && bytes >= 16 && bytes <= INT32_MAX; loads *= 2)
             if (findWindows(loads, first, count)) return;
 #endif
         std::memcpy(table, first, count * sizeof *first);
@@ -105,13 +107,13 @@ class Picker {
     }
 
   private:
-    void copy(const T *row, ptrdiff_t i, ptrdiff_t end, T *out) const {
+    [[gnu::noinline]] void copy(const T *row, ptrdiff_t i, ptrdiff_t end, T *__restrict out) const {
         const auto *first = reinterpret_cast<const int32_t *>(table);
         if constexpr (C > 1 && sizeof(T) == 1) {
             // Four samples at a time, also of three: the last elements and those at the end of the row go alone.
             ptrdiff_t wide = end - (C < 4);
             while (wide > i && first[wide - 1] + (K - 1) * C + 4 > size) wide--;
-            if constexpr (K == 1)
+            if constexpr (K == 1 && C == 3)
                 for (; i < wide; i++, out += C) std::memcpy(out, row + first[i], 4);
 #if KRO_SIMD
             if constexpr (K == 2)
@@ -119,10 +121,10 @@ class Picker {
                     store8Bytes(out, _mm_unpacklo_epi8(load4Bytes(row + first[i]), load4Bytes(row + first[i] + C)));
 #endif
         }
-#pragma GCC unroll 2
+#pragma GCC unroll 4
         for (; i < end; i++, out += K * C) {
             const T *from = row + first[i];
-            if constexpr (K == 1 || std::is_same_v<L, Interleaved<1>>)
+            if constexpr (kTogether)
                 std::memcpy(out, from, kBytes);
             else
                 for (int j = 0; j < K * C; j++) store(out + j, load<T>(from + j / K + j % K * L::distance(i)));

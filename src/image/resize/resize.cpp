@@ -56,7 +56,7 @@ void mapRange(int from, int length, int size, int dst, int dstLength, double fac
 }
 
 // Checks the arguments. Any status but kroStatusOk means that there is nothing to do.
-KroStatus prepare(ImageSize srcSize, ImageRect srcRoi, ImageRect dstRoi, double xFactor, double yFactor, double xShift,
+[[gnu::noinline]] KroStatus prepare(ImageSize srcSize, ImageRect srcRoi, ImageRect dstRoi, double xFactor, double yFactor, double xShift,
                   double yShift, int32_t interpolation, Request &request) {
     if (srcSize.width < 1 || srcSize.height < 1 || !hasArea(srcRoi) || !hasArea(dstRoi)) return kroStatusBadSize;
     if (xFactor <= 0 || yFactor <= 0) return kroStatusBadResizeFactor;
@@ -137,8 +137,7 @@ KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Reque
 
 // Writes the pixels around the rectangle that the source covers only in part: its outermost pixels, blended with what
 // was there or, for coverage, weighted alone.
-template <int C>
-void drawEdges(Image<uint8_t> dst, const Request &request) {
+void drawEdges(Image<uint8_t> dst, ptrdiff_t channels, const Request &request) {
     const int width = request.x.count, height = request.y.count;
     const double across[] = {request.x.begin - request.left, 1, request.right - (request.x.begin + width)};
     const double down[] = {request.y.begin - request.top, 1, request.bottom - (request.y.begin + height)};
@@ -149,8 +148,8 @@ void drawEdges(Image<uint8_t> dst, const Request &request) {
             const auto cover = static_cast<Sum>(across[i] * down[j]);
             for (int line = y[j]; line < y[j + 1]; line++) {
                 uint8_t *to = dst.row(line);
-                const uint8_t *near = dst.row(line + 1 - j) + (1 - i) * C;
-                for (ptrdiff_t k = ptrdiff_t{C} * x[i]; k < ptrdiff_t{C} * x[i + 1]; k++)
+                const uint8_t *near = dst.row(line + 1 - j) + (1 - i) * channels;
+                for (ptrdiff_t k = channels * x[i]; k < channels * x[i + 1]; k++)
                     to[k] =
                         roundByte(request.flag == kroInterSmoothEdge
                                       ? multiplyAdd(static_cast<Sum>(near[k] - to[k]), cover, static_cast<Sum>(to[k]))
@@ -172,7 +171,7 @@ KroStatus resizeSqrPixel(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep
     WorkBuffer work(pBuffer, size <= INT32_MAX ? static_cast<size_t>(size) : 0);
     status = resizePixels<Interleaved<C>>({pSrc, srcStep}, dst, request, xFactor, yFactor, work);
     if (status != kroStatusOk) return status;
-    if (request.flag & kEdgeFlags) drawEdges<C>(dst, request);
+    if (request.flag & kEdgeFlags) drawEdges(dst, C, request);
     return request.flag == kroInterAntialias && !hasAntialiasing(request.method) ? kroStatusAntialiasIgnored
                                                                                  : kroStatusOk;
 }

@@ -9,8 +9,8 @@ namespace kro::KRO_VARIANT::resize {
 
 struct Tap {
     int first;  // source pixel; all taps from here on exist
-    int count;  // those after so many have no weight
-    bool edge;  // some lay outside the image and were added to its edge
+    int count : 31;  // those after so many have no weight
+    bool edge : 1;  // some lay outside the image and were added to its edge
 };
 
 // The columns without taps outside the image: they lie together.
@@ -70,16 +70,18 @@ template <Order order, int n, class Sample, class Weight>
             for (int i = 0; i < n; i++) sum.v[i] = sum.v[i] + pair(k, i);
         if (k < taps)
             for (int i = 0; i < n; i++) sum.v[i] = sum.v[i] + product(k, i);
+    } else if constexpr (order == Order::plain) {
+        for (int i = 0; i < n; i++) sum.v[i] = product(0, i);
+        for (ptrdiff_t k = 1; k < taps; k++)
+            for (int i = 0; i < n; i++) sum.v[i] = sum.v[i] + product(k, i);
     } else {
         for (auto &v : sum.v) v = {};
         for (ptrdiff_t k = 0; k < taps; k++)
             for (int i = 0; i < n; i++)
                 if constexpr (order == Order::exact)
                     sum.v[i] = sum.v[i] + exact(k, i);
-                else if constexpr (order == Order::stepwise)
-                    sum.v[i] = narrow(widen(sum.v[i]) + exact(k, i));
                 else
-                    sum.v[i] = sum.v[i] + product(k, i);
+                    sum.v[i] = narrow(widen(sum.v[i]) + exact(k, i));
     }
     return sum;
 }

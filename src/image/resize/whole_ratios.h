@@ -52,7 +52,7 @@ inline Vector arranged(Vector v, const uint8_t *places) {
     return C == 1 ? v : KRO_V(shuffle_epi8)(v, everyLane(load16Bytes(places)));
 }
 
-// Sums of 2^log columns and `rows` rows, in words. The source of each lane begins `laneStep` bytes after the last.
+// Sums of 2^log columns and `rows` rows, in words. Each lane's source lies `laneStep` bytes past the one before.
 template <int C, int log, int rows, int laneStep>
 inline Words sumBlocks(const uint8_t *p, ptrdiff_t step) {
     constexpr const auto &order = kNeighbours<C>;
@@ -79,11 +79,13 @@ int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int h
     if (count < run) return 0;
     for (int y = 0; y < height; y++) {
         const uint8_t *from = src.row(ptrdiff_t{y} << log);
+        const uint8_t *next = src.row(ptrdiff_t{least(y + 1, height - 1)} << log);
         uint8_t *to = dst.row(y);
         const auto mean = [&](ptrdiff_t i) {
             return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step), 32768 >> shift);
         };
         forEachRun<run>(count, [&](ptrdiff_t i) {
+            for (int r = 0; r < 1 << log; r++) __builtin_prefetch(next + r * src.step + (i << log));
             const Vector bytes = toBytesInTurn(mean(i), mean(i + run / 2));
             storeLanes<2 * size>(to + i, C == 3 ? arranged<C>(bytes, kNeighbours<C>.closed) : bytes);
         });
@@ -91,17 +93,7 @@ int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int h
     return width;
 }
 
-// Rows that are made of vectors, of which they hold one at least; make(p) gives that from the source at p.
-template <class Make>
-void walkGrid(Image<const uint8_t> src, Image<uint8_t> dst, ptrdiff_t distance, ptrdiff_t count, int height, Make make) {
-    for (int y = 0; y < height; y++) {
-        const uint8_t *from = src.row(y);
-        uint8_t *to = dst.row(y);
-        forEachRun<sizeof(Vector)>(count, [&](ptrdiff_t i) { storeVector(to + i, make(from + i * distance)); });
-    }
-}
-
-// The bytes from `phase` on, of every two or four.
+// Byte `phase` of every two or four.
 template <int distance>
 inline Vector thinBytes(const uint8_t *p, int phase) {
     const auto part = [&](int i) { return KRO_V(srli_epi32)(loadVector(p + i * sizeof(Vector)), 8 * phase); };
@@ -110,7 +102,13 @@ inline Vector thinBytes(const uint8_t *p, int phase) {
     return toBytesInTurn(part(0) & low, part(1) & low, part(2) & low, part(3) & low);
 }
 
-// Pixels of four bytes, `distance` bytes apart.
+// The first or the second of every two pixels of four bytes.
+inline Vector halvePixels(const uint8_t *p, int phase) {
+    const Vector a = loadLanes(p, 32), b = loadLanes(p + 16, 32);
+    return phase ? chooseParts<0xDD>(a, b) : chooseParts<0x88>(a, b);
+}
+
+// Such pixels, `distance` bytes apart.
 inline Vector thinPixels(const uint8_t *p, ptrdiff_t distance) {
     return ofLanes([&](int lane) {
         const auto pixel = [&](int i) { return load<int32_t>(p + (4 * lane + i) * distance); };
@@ -131,33 +129,38 @@ inline Vector thinMeans(const uint8_t *p, ptrdiff_t distance, ptrdiff_t step) {
     return toBytes(means(p), means(p + 2 * distance));
 }
 
-#endif
-
-// Takes the pixels of a grid, or with `means` those of the squares of four that begin there. False where the general
-// methods do as well.
+// Takes the pixels of a grid, or with `means` those of the squares of four that begin there. False where there is no
+// grid, or the general methods do as well.
 template <int C>
-bool takeGrid([[maybe_unused]] Image<const uint8_t> src, [[maybe_unused]] Image<uint8_t> dst, [[maybe_unused]] const Axis &x, [[maybe_unused]] const Axis &y, [[maybe_unused]] bool means) {
-#if KRO_WORDS
+bool takeGrid(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const Axis &y, bool means) {
     const Grid across(x), down(y);
     const ptrdiff_t count = ptrdiff_t{C} * x.count, distance = across.distance, step = src.step;
-    if (!across.inside || !down.inside || distance < 2 || count < ptrdiff_t{sizeof(Vector)}) return false;
+    if (C == 3 || !across.inside || !down.inside || distance < 2 || count < ptrdiff_t{sizeof(Vector)}) return false;
     const auto walk = [&](ptrdiff_t left, auto make) {
-        walkGrid({src.row(down.first) + C * left, step * down.distance}, dst, distance, count, y.count, make);
+        for (int i = 0; i < y.count; i++) {
+            const uint8_t *from = rowAt(src.origin + C * left, step, down.first + ptrdiff_t{i} * down.distance);
+            uint8_t *to = dst.row(i);
+            forEachRun<sizeof(Vector)>(count, [&](ptrdiff_t k) { storeVector(to + k, make(from + k * distance)); });
+        }
         return true;
     };
-    if constexpr (C == 4) {
-        if (means) return walk(across.first, [=](const uint8_t *p) { return thinMeans(p, 4 * distance, step); });
-        return walk(across.first, [=](const uint8_t *p) { return thinPixels(p, 4 * distance); });
-    } else if constexpr (C == 1) {
-        // Whole groups are loaded: they must lie in the row.
-        const ptrdiff_t left = least<ptrdiff_t>(across.first, x.size - distance * count);
-        const int phase = static_cast<int>(across.first - left);
-        if (means || left < 0) return false;
-        if (distance == 2) return walk(left, [=](const uint8_t *p) { return thinBytes<2>(p, phase); });
-        if (distance == 4) return walk(left, [=](const uint8_t *p) { return thinBytes<4>(p, phase); });
-    }
-#endif
+    if (means) return C == 4 && walk(across.first, [=](const uint8_t *p) { return thinMeans(p, 4 * distance, step); });
+    // Where all pixels are loaded, the last group must end within the row.
+    const ptrdiff_t left = least<ptrdiff_t>(across.first, x.size - distance * x.count);
+    const auto phase = static_cast<int>(across.first - left);
+    if (left >= 0 && distance == 2)
+        return walk(left, [=](const uint8_t *p) { return C == 1 ? thinBytes<2>(p, phase) : halvePixels(p, phase); });
+    if (C == 4) return walk(across.first, [=](const uint8_t *p) { return thinPixels(p, 4 * distance); });
+    return left >= 0 && distance == 4 && walk(left, [=](const uint8_t *p) { return thinBytes<4>(p, phase); });
+}
+
+#else
+
+template <int C>
+bool takeGrid(Image<const uint8_t>, Image<uint8_t>, const Axis &, const Axis &, bool) {
     return false;
 }
+
+#endif
 
 }  // namespace kro::KRO_VARIANT::resize
