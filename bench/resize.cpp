@@ -73,7 +73,8 @@ void runLibyuv(benchmark::State &state, Job job) {
 // Its tables are made beforehand.
 void runSwscale(benchmark::State &state, Job job) {
     const int bytes = job.channels;
-    const AVPixelFormat format = std::array{AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUYV422, AV_PIX_FMT_RGB24, AV_PIX_FMT_RGBA}[bytes - 1];
+    const AVPixelFormat format =
+        std::array{AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUYV422, AV_PIX_FMT_RGB24, AV_PIX_FMT_RGBA}[bytes - 1];
     const std::vector<uint8_t> src = noise(kWidth * kHeight * bytes);
     std::vector<uint8_t> dst(job.width() * job.height() * bytes + 64);
     SwsContext *context = sws_getContext(kWidth, kHeight, format, job.width(), job.height(), format, job.swscale,
@@ -107,8 +108,10 @@ void runZimg(benchmark::State &state, Job job) {
         if (!graph || zimg_filter_graph_get_tmp_size(graph, &size)) return state.SkipWithError("no graph");
         work.resize(size + 64);
         for (int c = 0; c < job.channels; c++) {
-            const zimg_image_buffer_const in = {ZIMG_API_VERSION, {{aligned(src) + c * kWidth * kHeight, kWidth, ZIMG_BUFFER_MAX}}};
-            const zimg_image_buffer out = {ZIMG_API_VERSION, {{aligned(dst) + c * step * job.height(), step, ZIMG_BUFFER_MAX}}};
+            const zimg_image_buffer_const in = {ZIMG_API_VERSION,
+                                                {{aligned(src) + c * kWidth * kHeight, kWidth, ZIMG_BUFFER_MAX}}};
+            const zimg_image_buffer out = {ZIMG_API_VERSION,
+                                           {{aligned(dst) + c * step * job.height(), step, ZIMG_BUFFER_MAX}}};
             zimg_filter_graph_process(graph, &in, &out, aligned(work), nullptr, nullptr, nullptr, nullptr);
         }
         zimg_filter_graph_free(graph);

@@ -7,8 +7,8 @@
 #pragma once
 
 #include "color/pixels.h"
-#include "core/words.h"
 #include "core/arithmetic.h"
+#include "core/words.h"
 
 namespace kro::KRO_VARIANT {
 

@@ -121,7 +121,9 @@ inline To toSum(V a) {
 #if KRO_VARIANT_INDEX >= 5
 inline Int8 nearest(Float8 a) { return {_mm256_cvtps_epi32(a.v[0])}; }
 inline Int8 truncated(Float8 a) { return {_mm256_cvttps_epi32(a.v[0])}; }
-inline Int8 truncated(Double8 a) { return {_mm256_setr_m128i(_mm256_cvttpd_epi32(a.v[0]), _mm256_cvttpd_epi32(a.v[1]))}; }
+inline Int8 truncated(Double8 a) {
+    return {_mm256_setr_m128i(_mm256_cvttpd_epi32(a.v[0]), _mm256_cvttpd_epi32(a.v[1]))};
+}
 #elif KRO_SIMD
 inline Int8 nearest(Float8 a) { return {_mm_cvtps_epi32(a.v[0]), _mm_cvtps_epi32(a.v[1])}; }
 inline Int8 truncated(Float8 a) { return {_mm_cvttps_epi32(a.v[0]), _mm_cvttps_epi32(a.v[1])}; }

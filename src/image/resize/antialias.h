@@ -50,7 +50,10 @@ struct Antialiasing {
                 sums[clamp(p + k, 0, axis.size - 1) - start] += static_cast<float>(w);
             }
         }
-        for (int k = 0; k < taps; k++) {weight[k * stride] = static_cast<float>(sums[k] / total); sums[k] = 0;}
+        for (int k = 0; k < taps; k++) {
+            weight[k * stride] = static_cast<float>(sums[k] / total);
+            sums[k] = 0;
+        }
         return {start, clamp(to - start + 1, 1, taps), centre - reach < 0 || from(i) > axis.size - span};
     }
 };
@@ -119,8 +122,8 @@ KroStatus resizeAntialiased(Image<const T> src, Image<T> dst, Filter across, Fil
     float *weight, *lineWeight, *strip, *lines;
     double *sums;
     const float **rows;
-    if (!work.arrays(first, padded, weight, uint64_t(padded) * taps, lineWeight, down.taps, sums, most, strip, uint64_t(width) * 8, lines,
-                     uint64_t(length) * Ring::slots(down.taps), rows, down.taps))
+    if (!work.arrays(first, padded, weight, uint64_t(padded) * taps, lineWeight, down.taps, sums, most, strip,
+                     uint64_t(width) * 8, lines, uint64_t(length) * Ring::slots(down.taps), rows, down.taps))
         return kroStatusNoMemory;
     std::memset(sums, 0, most * sizeof *sums);
     across.sums = down.sums = sums;

@@ -28,7 +28,7 @@ struct Interpolation {
         const int first = clamp(from, 0, axis.size - K);
         for (int k = 0; k < K; k++) weight[k * stride] = first == from ? w[k] : 0;
         if (first != from)
-        for (int k = 0; k < K; k++) weight[(clamp(from + k, 0, axis.size - 1) - first) * stride] += w[k];
+            for (int k = 0; k < K; k++) weight[(clamp(from + k, 0, axis.size - 1) - first) * stride] += w[k];
         return {first, K, first != from};
     }
 
@@ -128,8 +128,8 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Filter &acr
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < padded; i++) {
         const ptrdiff_t column = least(i, n - 1);
-        const Tap tap = C == 1 ? across.tap(column, weight + i / 8 * 8 * K + i % 8, 8)
-                               : across.tap(column, weight + i * K, 1);
+        const Tap tap =
+            C == 1 ? across.tap(column, weight + i / 8 * 8 * K + i % 8, 8) : across.tap(column, weight + i * K, 1);
         first[i] = tap.first * C;
         inner.note(column, tap);
     }

@@ -14,7 +14,9 @@ struct LinearBytes {
 
     static constexpr int kWhole = -32768;  // only as a negative number does it fit
 
-    static Weight weight(double fraction) { return static_cast<Weight>(-2 * static_cast<int>(fraction * 16384 + 1e-7)); }
+    static Weight weight(double fraction) {
+        return static_cast<Weight>(-2 * static_cast<int>(fraction * 16384 + 1e-7));
+    }
 
     // a + (b - a) * weight with some fraction bits, halves up.
     template <int bits>
@@ -23,8 +25,8 @@ struct LinearBytes {
     }
 
     // From pairs of samples. All arrays have room for a multiple of 16.
-    [[gnu::noinline]] static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight, Value *__restrict out,
-                      ptrdiff_t count) {
+    [[gnu::noinline]] static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight,
+                                        Value *__restrict out, ptrdiff_t count) {
 #if KRO_WORDS
         for (ptrdiff_t i = 0; i < count; i += 8 * kLanes) {
             const auto weighed = [&](int a, int b) {
@@ -38,13 +40,14 @@ struct LinearBytes {
     }
 
     // The same for rows that need no second one: they are rounded once.
-    [[gnu::noinline]] static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst, ptrdiff_t count) {
+    [[gnu::noinline]] static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst,
+                                        ptrdiff_t count) {
         for (ptrdiff_t i = 0; i < count; i++)
             dst[i] = static_cast<uint8_t>(blend<0>(pairs[2 * i], pairs[2 * i + 1], weight[i]));
     }
 
     [[gnu::noinline]] static void across(const Value *upper, const Value *lower, Weight weight, uint8_t *__restrict dst,
-                       ptrdiff_t count) {
+                                         ptrdiff_t count) {
         // From the nearer row, the weight fits 16 bits with one more fraction bit.
         const bool swapped = weight < kWhole / 2;
         const Value *near = swapped ? lower : upper, *far = swapped ? upper : lower;
@@ -56,7 +59,8 @@ struct LinearBytes {
                 const Words from = loadVector(near + i);
                 return multiplyRounded(from + multiply<16>(from - loadVector(far + i), factor), 512);
             };
-            return forEachRun<n>(count, [&](ptrdiff_t i) { storeVector(dst + i, toBytesInTurn(words(i), words(i + n / 2))); });
+            return forEachRun<n>(count,
+                                 [&](ptrdiff_t i) { storeVector(dst + i, toBytesInTurn(words(i), words(i + n / 2))); });
         }
 #endif
         for (ptrdiff_t i = 0; i < count; i++) {

@@ -73,7 +73,7 @@ class Windows {
 template <class T, class L, int K>
 class Picker {
     static constexpr int C = L::channels;
-    static constexpr int kBytes = C * K * sizeof(T);  // of one element
+    static constexpr int kBytes = C * K * sizeof(T);                                // of one element
     static constexpr bool kTogether = K == 1 || std::is_same_v<L, Interleaved<1>>;  // in the source too
 
   public:

@@ -56,8 +56,9 @@ void mapRange(int from, int length, int size, int dst, int dstLength, double fac
 }
 
 // Checks the arguments. Any status but kroStatusOk means that there is nothing to do.
-[[gnu::noinline]] KroStatus prepare(ImageSize srcSize, ImageRect srcRoi, ImageRect dstRoi, double xFactor, double yFactor, double xShift,
-                  double yShift, int32_t interpolation, Request &request) {
+[[gnu::noinline]] KroStatus prepare(ImageSize srcSize, ImageRect srcRoi, ImageRect dstRoi, double xFactor,
+                                    double yFactor, double xShift, double yShift, int32_t interpolation,
+                                    Request &request) {
     if (srcSize.width < 1 || srcSize.height < 1 || !hasArea(srcRoi) || !hasArea(dstRoi)) return kroStatusBadSize;
     if (xFactor <= 0 || yFactor <= 0) return kroStatusBadResizeFactor;
     if (!isInterpolation(interpolation)) return kroStatusBadInterpolation;
@@ -113,7 +114,9 @@ KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Reque
     const Axis &x = request.x, &y = request.y;
     const int32_t method = request.method;
     if (request.flag == kroInterAntialias && hasAntialiasing(method)) {
-        const auto filter = [&](const Axis &axis) { return Antialiasing(axis, kernelOf(method), kernelRadius(method)); };
+        const auto filter = [&](const Axis &axis) {
+            return Antialiasing(axis, kernelOf(method), kernelRadius(method));
+        };
         return resizeAntialiased<L>(src, dst, filter(x), filter(y), work);
     }
     // Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5. It
@@ -131,7 +134,8 @@ KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Reque
     }
     if (isLinearAt(0.5) && takeGrid<L::channels>(src, dst, x, y, true)) return kroStatusOk;
     if (method == kroInterLinear) return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
-    if (method == kroInterLanczos) return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);
+    if (method == kroInterLanczos)
+        return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);
     return resizeInterpolated<L, Interpolation<4>>(src, dst, {x, kernelOf(method)}, {y, kernelOf(method)}, work);
 }
 

@@ -8,9 +8,9 @@
 namespace kro::KRO_VARIANT::resize {
 
 struct Tap {
-    int first;  // source pixel; all taps from here on exist
+    int first;       // source pixel; all taps from here on exist
     int count : 31;  // those after so many have no weight
-    bool edge : 1;  // some lay outside the image and were added to its edge
+    bool edge : 1;   // some lay outside the image and were added to its edge
 };
 
 // The columns without taps outside the image: they lie together.

@@ -73,7 +73,9 @@ struct BoxBytes {
     static Sum part(Float8 element, Weight w) { return toSum(widen(element) * repeat(w)); }
 #endif
 
-    static Int8 mean(Float8 sum, double scale) { return truncated(multiplyAdd(widen(sum), repeat(scale), repeat(0.5))); }
+    static Int8 mean(Float8 sum, double scale) {
+        return truncated(multiplyAdd(widen(sum), repeat(scale), repeat(0.5)));
+    }
 };
 
 // A cover whose elements lie `stride` apart from `first` on, ready to be added up.
@@ -84,8 +86,13 @@ struct Box {
     typename Rule::Weight lead, trail;
 
     static Box of(const Cover &cover, int stride = 1, int offset = 0) {
-        return {cover.first * stride + offset, stride, cover.whole, cover.lead != 1, cover.trail > 0,
-                Rule::weight(cover.lead), Rule::weight(cover.trail)};
+        return {cover.first * stride + offset,
+                stride,
+                cover.whole,
+                cover.lead != 1,
+                cover.trail > 0,
+                Rule::weight(cover.lead),
+                Rule::weight(cover.trail)};
     }
 
     int end() const { return first + (whole + hasTrail) * stride + 1; }
@@ -95,7 +102,8 @@ struct Box {
     [[gnu::always_inline]] void sum(const T *p, ptrdiff_t step, Read read, Float8 *out) const {
         using Sum = typename Rule::Sum;
         Sum sum[n];
-        for (int i = 0; i < n; i++) sum[i] = weighsLead ? Rule::part(read(p + 8 * i), lead) : toSum<Sum>(read(p + 8 * i));
+        for (int i = 0; i < n; i++)
+            sum[i] = weighsLead ? Rule::part(read(p + 8 * i), lead) : toSum<Sum>(read(p + 8 * i));
         for (int k = whole; k > 0; k--) {
             p = rowAt(p, step, 1);
             for (int i = 0; i < n; i++) sum[i] = sum[i] + toSum<Sum>(read(p + 8 * i));
@@ -148,17 +156,20 @@ void sumLines(Image<const T> src, const Box<Rule> *line, int count, float *sums)
     };
     if (count >= 8 * n)
         for (int i = 0; i < count; i += 8 * n)
-            sumPart(std::integral_constant<int, n>(), least(i, count - 8 * n), [](const T *p) { return loadSamples(p); });
+            sumPart(std::integral_constant<int, n>(), least(i, count - 8 * n),
+                    [](const T *p) { return loadSamples(p); });
     else
         for (int i = 0; i < count; i += 8)
             sumPart(std::integral_constant<int, 1>(), i, [&](const T *p) {
-                return i + 8 <= count ? loadSamples(p) : eightOf([&](int k) { return load<T>(p + least(k, count - i - 1)); });
+                return i + 8 <= count ? loadSamples(p)
+                                      : eightOf([&](int k) { return load<T>(p + least(k, count - i - 1)); });
             });
 }
 
 // Any boxes. Eight destination rows are made side by side, in strips whose sums stay in the cache.
 template <class Rule, class T>
-KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int samples, double scale) {
+KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int samples,
+                       double scale) {
     constexpr int kBoxes = 256, kRoom = 1024;
     if (x.count < 1 || y.count < 1) return kroStatusOk;
     const int count = samples * x.count;
@@ -195,7 +206,8 @@ KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const
                 Float8 v[8];
                 for (int k = 0; k < 8; k++) {
                     const Box<Rule> &b = box[least(i + k, n - 1)];
-                    b.template sum<1>(sums + ptrdiff_t{8} * (b.first - from), b.stride * sizeof(Float8), load<Float8>, v + k);
+                    b.template sum<1>(sums + ptrdiff_t{8} * (b.first - from), b.stride * sizeof(Float8), load<Float8>,
+                                      v + k);
                 }
                 transpose(v);
                 for (int r = 0; r < rows; r++)
@@ -214,29 +226,34 @@ KroStatus superSample(Image<const T> src, Image<T> dst, BoxAxis x, BoxAxis y, do
     constexpr int C = L::samples;
 #if KRO_WORDS
     if constexpr (std::is_same_v<Rule, BoxBytes>) {
-    const double side = x.length;
-    const auto whole = [](const BoxAxis &axis) {
-        return axis.origin >= 0 && axis.origin < axis.size && axis.origin == std::floor(axis.origin);
-    };
-    if ((side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && whole(x) && whole(y)) {
-        const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin), length = static_cast<int>(side);
-        const int fit = (x.size - left) / length, width = fit < x.count ? fit : x.count;
-        const int lines = (y.size - top) / length, height = lines < y.count ? lines : y.count;
-        const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
-        const auto average = side == 2 ? averageBlocks<C, 1> : side == 4 ? averageBlocks<C, 2> : averageBlocks<C, 3>;
-        const int done = height ? average(from, dst, width, height) : 0;
-        if (done) {
-            // What is left on the right, then below.
-            const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
-                beside{y.origin, side, y.size, height};
-            const KroStatus status = averageBoxes<Rule>(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
-            if (status != kroStatusOk) return status;
-            dst.origin = dst.row(height);
-            y.origin += height * side;
-            y.count -= height;
+        const double side = x.length;
+        const auto whole = [](const BoxAxis &axis) {
+            return axis.origin >= 0 && axis.origin < axis.size && axis.origin == std::floor(axis.origin);
+        };
+        if ((side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && whole(x) &&
+            whole(y)) {
+            const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin),
+                      length = static_cast<int>(side);
+            const int fit = (x.size - left) / length, width = fit < x.count ? fit : x.count;
+            const int lines = (y.size - top) / length, height = lines < y.count ? lines : y.count;
+            const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
+            const auto average = side == 2   ? averageBlocks<C, 1>
+                                 : side == 4 ? averageBlocks<C, 2>
+                                             : averageBlocks<C, 3>;
+            const int done = height ? average(from, dst, width, height) : 0;
+            if (done) {
+                // What is left on the right, then below.
+                const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
+                    beside{y.origin, side, y.size, height};
+                const KroStatus status =
+                    averageBoxes<Rule>(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
+                if (status != kroStatusOk) return status;
+                dst.origin = dst.row(height);
+                y.origin += height * side;
+                y.count -= height;
+            }
         }
     }
-}
 #endif
     return averageBoxes<Rule>(src, dst, x, y, C, scale);
 }

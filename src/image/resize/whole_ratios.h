@@ -58,7 +58,8 @@ inline Words sumBlocks(const uint8_t *p, ptrdiff_t step) {
     constexpr const auto &order = kNeighbours<C>;
     if constexpr (log == 1) {
         Words sum = 0;
-        for (int r = 0; r < rows; r++, p += step) sum = sum + sumPairs(arranged<C>(loadLanes<laneStep>(p), order.bytes));
+        for (int r = 0; r < rows; r++, p += step)
+            sum = sum + sumPairs(arranged<C>(loadLanes<laneStep>(p), order.bytes));
         return sum;
     } else {
         const auto half = [&](const uint8_t *from) {
@@ -82,7 +83,8 @@ int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int h
         const uint8_t *next = src.row(ptrdiff_t{least(y + 1, height - 1)} << log);
         uint8_t *to = dst.row(y);
         const auto mean = [&](ptrdiff_t i) {
-            return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step), 32768 >> shift);
+            return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step),
+                                   32768 >> shift);
         };
         forEachRun<run>(count, [&](ptrdiff_t i) {
             for (int r = 0; r < 1 << log; r++) __builtin_prefetch(next + r * src.step + (i << log));

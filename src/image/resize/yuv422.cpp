@@ -74,7 +74,8 @@ KroStatus linearPairs(Image<const uint8_t> src, Image<uint8_t> dst, Request requ
     const auto column = [&](ptrdiff_t i) { return request.columns.tap<2>(i); };
     const auto row = [&](int) { return request.rows.tap<2>(); };
     WorkBuffer work(nullptr, 0);
-    return blendLinear<Packed422, LinearBytes>(src, dst, request.count, column, request.size, request.height, row, work);
+    return blendLinear<Packed422, LinearBytes>(src, dst, request.count, column, request.size, request.height, row,
+                                               work);
 }
 
 KroStatus cubicPairs(Image<const uint8_t> src, Image<uint8_t> dst, Request request) {
@@ -152,7 +153,8 @@ KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSiz
                      boxHeight = scaledHeight < 1 ? height : 1 / yFactor;
         const double scale = scaledWidth < 2 || scaledHeight < 1 ? 1 / (boxWidth * boxHeight) : xFactor * yFactor;
         const Image<const uint8_t> region{rowAt(pSrc, srcStep, top) + ptrdiff_t{2} * left, srcStep};
-        return superSample<Packed422, BoxBytes>(region, dst, {0, boxWidth, width, 2 * pairs}, {0, boxHeight, height, rows}, scale);
+        return superSample<Packed422, BoxBytes>(region, dst, {0, boxWidth, width, 2 * pairs},
+                                                {0, boxHeight, height, rows}, scale);
     }
     // Small images don't have all taps.
     const int taps = interpolation == kroInterNearest || srcSize.width < 4 || srcSize.height < 2  ? 1
@@ -160,7 +162,7 @@ KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSiz
                                                                                                   : 4;
     const Request request{{top, height, srcSize.height, yFactor, taps == 1},
                           {{left, width, srcSize.width, xFactor, taps == 1},
-                          {left / 2, width / 2, srcSize.width / 2, xFactor, taps == 1}},
+                           {left / 2, width / 2, srcSize.width / 2, xFactor, taps == 1}},
                           ptrdiff_t{4} * pairs,
                           rows,
                           ptrdiff_t{2} * srcSize.width};
