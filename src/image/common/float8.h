@@ -321,6 +321,7 @@ void interleaveRows(const T *const *rows, ptrdiff_t count, float *out) {
             if (i > count - 32) i = count - 32;
             Float8 fours[8];
             for (int r = 0; r < 8; r++) fours[r] = load<Float8>(rows[r] + i);
+            for (int r = 0; r < 8; r++) __builtin_prefetch(rows[r] + (i + 256 < count ? i + 256 : i));
             transpose(fours);
 #pragma GCC unroll 32
             for (int k = 0; k < 32; k++)

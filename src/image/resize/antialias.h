@@ -83,7 +83,7 @@ struct Columns {
     template <Order order, int C>
     [[gnu::noinline]] void filterGroups(InnerColumns inner, float *const *out) const {
         // As many sums side by side as there are registers for.
-        constexpr int room = order == Order::exact ? 1 : 8 / Float8::parts, n = C == 1 ? room : room < 8 ? 1 : 2;
+        constexpr int n = C > 1 || order == Order::exact ? 1 : 8 / Float8::parts;
         const Columns columns = *this;
         for (ptrdiff_t i = inner.begin & ~7; i < inner.end; i += 8) {
             Float8 v[8 * C];
