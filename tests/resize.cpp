@@ -2,6 +2,11 @@
 #include <cmath>
 #include <limits>
 
+#include "image/resize/antialias.h"
+#include "image/resize/interpolate.h"
+#include "image/resize/linear.h"
+#include "image/resize/nearest.h"
+#include "image/resize/super_sample.h"
 #include "testing.h"
 
 namespace {
@@ -27,6 +32,13 @@ KroStatus resize(const Call &call, const std::vector<uint8_t> &src, uint8_t *dst
     return function(src.data(), call.size, call.size.width * call.channels, call.from, dst,
                     (call.to.x + call.to.width) * call.channels, call.to, call.xFactor, call.yFactor, call.xShift,
                     call.yShift, call.interpolation, buffer.data());
+}
+
+// Black and white often, for the sums that overshoot.
+std::vector<uint8_t> noise(size_t size) {
+    std::vector<uint8_t> bytes(size);
+    for (uint8_t &v : bytes) v = randomBetween(0, 3) ? randomBetween(0, 255) : 255 * randomBetween(0, 1);
+    return bytes;
 }
 
 // ---- A reference that follows the definition of each method, in double.
@@ -180,8 +192,7 @@ TEST(Resize, FollowsTheDefinitions) {
                 call.to = {0, 0, static_cast<int>(std::ceil(call.size.width * call.xFactor)),
                            static_cast<int>(std::ceil(call.size.height * call.yFactor))};
             }
-            std::vector<uint8_t> src(call.size.width * call.size.height * call.channels);
-            for (uint8_t &v : src) v = randomBetween(0, 3) ? randomBetween(0, 255) : 255 * randomBetween(0, 1);
+            const std::vector<uint8_t> src = noise(call.size.width * call.size.height * call.channels);
             Guarded<uint8_t> dst((call.to.x + call.to.width) * (call.to.y + call.to.height) * call.channels, i % 7);
             std::memset(dst.data(), 77, dst.size());
             SCOPED_TRACE(testing::Message()
@@ -193,6 +204,156 @@ TEST(Resize, FollowsTheDefinitions) {
             ASSERT_NO_FATAL_FAILURE(check(call, src, dst, 77));
         }
     });
+}
+
+// Long rows are made in pieces, and whole ratios have code of their own.
+TEST(Resize, LongRowsAndWholeRatios) {
+    const struct {
+        int width, height;
+        double factor;
+        std::vector<int> methods;
+    } cases[] = {
+        {2100, 1, 2, {1, 2}},
+        {700, 7, 0.9, {2, 6, 8, 16, 6 | kroInterAntialias}},
+        {70, 3, 1, {2}},
+        {150, 5, 1 / 2., {1, 2, 8}},
+        {151, 6, 1 / 2., {1, 2, 8}},
+        {120, 7, 1 / 3., {1, 2}},
+        {160, 9, 1 / 4., {1, 2, 8}},
+        {163, 8, 1 / 4., {1, 2, 8}},
+        {301, 17, 1 / 8., {1, 2, 8}},
+        {2200, 2, 1 / 1100., {8}},
+    };
+    forEachVariant([&](int) {
+        for (const auto &c : cases)
+            for (int channels : {1, 3, 4}) {
+                const std::vector<uint8_t> src = noise(c.width * c.height * channels);
+                const double yFactor = std::max(c.factor, 1 / 8.);
+                const ImageRect to = {0, 0, static_cast<int>(c.width * c.factor + 0.1),
+                                      std::max(static_cast<int>(c.height * yFactor), 1)};
+                for (int method : c.methods)
+                    for (int pixels : {0, -1, 1}) {  // of the source, by which it is shifted
+                        const Call call = {channels,
+                                           {c.width, c.height},
+                                           {0, 0, c.width, c.height},
+                                           to,
+                                           c.factor,
+                                           yFactor,
+                                           pixels * c.factor,
+                                           0,
+                                           method};
+                        SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", channels " << channels
+                                                        << ", method " << method << ", shift " << pixels);
+                        Guarded<uint8_t> dst(to.width * to.height * channels, channels);
+                        std::memset(dst.data(), 77, dst.size());
+                        ASSERT_GE(resize(call, src, dst.data()), 0);
+                        ASSERT_NO_FATAL_FAILURE(check(call, src, dst, 77));
+                    }
+            }
+    });
+}
+
+TEST(Resize, LinearIsExact) {
+    // The first of two pixels, the second, and its weight.
+    const auto tap = [](int i, double factor, int size) {
+        const double position = std::clamp((i + 0.5) * (1 / factor) - 0.5, 0.0, size - 1.0);
+        const int first = static_cast<int>(position);
+        return std::array{first, std::min(first + 1, size - 1), static_cast<int>((position - first) * 16384 + 1e-7)};
+    };
+    const auto blend = [](int a, int b, int w, int shift) {
+        return (a * (16384 - w) + b * w + (1 << (shift - 1))) >> shift;
+    };
+    forEachVariant([&](int) {
+        for (int channels : {1, 3, 4})
+            for (double factor : {2.0, 1.37, 0.71, 0.5, 0.25, 0.107}) {
+                const int width = 200, height = 24, step = width * channels;
+                const ImageRect to = {0, 0, static_cast<int>(width * factor), static_cast<int>(height * factor)};
+                const std::vector<uint8_t> src = noise(step * height);
+                std::vector<uint8_t> dst(to.width * to.height * channels), expected;
+                for (int y = 0; y < to.height; y++)
+                    for (int i = 0; i < to.width * channels; i++) {
+                        const auto column = tap(i / channels, factor, width), row = tap(y, factor, height);
+                        const auto along = [&](int line, int shift) {
+                            const uint8_t *p = &src[line * step + i % channels];
+                            return blend(p[column[0] * channels], p[column[1] * channels], column[2], shift);
+                        };
+                        const bool outside = y + 0.5 < 0.5 * factor || row[0] == row[1];  // rounded only once
+                        expected.push_back(outside ? along(row[0], 14)
+                                                   : blend(along(row[0], 8), along(row[1], 8), row[2], 20));
+                    }
+                const Call call = {channels, {width, height}, {0, 0, width, height}, to, factor, factor, 0, 0, 2};
+                ASSERT_EQ(resize(call, src, dst.data()), kroStatusOk);
+                EXPECT_TRUE(dst == expected) << channels << " channels by " << factor;
+            }
+    });
+}
+
+// A call that allocates leaves the caller's buffer alone.
+TEST(Resize, InterpolationFitsItsBuffer) {
+    const std::vector<uint8_t> src = noise(7 * 7 * 4);
+    forEachVariant([&](int) {
+        for (auto [channels, function] :
+             {std::pair{1, kroiResizeSqrPixel_8u_C1R}, {3, kroiResizeSqrPixel_8u_C3R}, {4, kroiResizeSqrPixel_8u_C4R}})
+            for (int method : {kroInterLinear, kroInterCubic, kroInterLanczos})
+                for (int width : {1, 2, 9, 31, 64, 65, 1025, 4096}) {
+                    const ImageRect from = {0, 0, 7, 7}, to = {0, 0, width, 1};
+                    int32_t size;
+                    ASSERT_EQ(kroiResizeGetBufSize(from, to, channels, method, &size), kroStatusOk);
+                    Guarded<uint8_t> buffer(size, 1), dst(width * channels);
+                    std::memset(buffer.data(), 77, size);
+                    function(src.data(), {7, 7}, 7 * channels, from, dst.data(), 0, to, width / 6.9, 0.9, 0, 0, method,
+                             buffer.data());
+                    EXPECT_LT(std::count(buffer.data(), buffer.data() + size, 77), size)
+                        << channels << " channels, method " << method << ", width " << width;
+                }
+    });
+}
+
+// The methods are templates over the sample type: words of 257 times a picture's bytes give 257 times its result.
+TEST(Resize, TemplatesTakeOtherSamples) {
+    namespace r = kro::common::resize;
+    struct LinearWords {
+        using Weight = float;
+        using Value = float;
+        static float weight(double fraction) { return static_cast<float>(fraction); }
+        static void along(const uint16_t *pairs, const float *w, float *out, ptrdiff_t count) {
+            for (ptrdiff_t i = 0; i < count; i++) out[i] = pairs[2 * i] + (pairs[2 * i + 1] - pairs[2 * i]) * w[i];
+        }
+        static void alone(const uint16_t *pairs, const float *w, uint16_t *dst, ptrdiff_t count) {
+            for (ptrdiff_t i = 0; i < count; i++) dst[i] = pairs[2 * i] + (pairs[2 * i + 1] - pairs[2 * i]) * w[i];
+        }
+        static void across(const float *upper, const float *lower, float w, uint16_t *dst, ptrdiff_t count) {
+            for (ptrdiff_t i = 0; i < count; i++) dst[i] = upper[i] + (lower[i] - upper[i]) * w;
+        }
+    };
+    const auto test = [](auto layout) {
+        using L = decltype(layout);
+        constexpr int C = L::channels, size = 60, count = 42;
+        const std::vector<uint8_t> bytes = noise(size * size * C);
+        std::vector<uint16_t> words(bytes.begin(), bytes.end()), result(count * count * C);
+        for (uint16_t &w : words) w *= 257;
+        const r::Image<const uint16_t> src{words.data(), 2 * C * size};
+        const r::Image<uint16_t> dst{result.data(), 2 * C * count};
+        const r::Axis axis = {0, count, size, 1 / 0.7, 0};
+        const r::BoxAxis boxes = {0, 1 / 0.7, size, count};
+        const r::Interpolation<6> lanczos = {axis, nullptr};
+        const r::Antialiasing smooth(axis, r::applyCurve<r::linearCurve>, 1);
+        for (int method : {1, 2, 8, 16, 2 | kroInterAntialias}) {
+            r::WorkBuffer work(nullptr, 0);
+            if (method == 1) r::resizeNearest<L>(src, dst, axis, axis);
+            if (method == 2) r::resizeLinear<L, LinearWords>(src, dst, axis, axis, work);
+            if (method == 8) r::superSample<L, r::BoxBytes>(src, dst, boxes, boxes, 0.49);
+            if (method == 16) r::resizeInterpolated<L>(src, dst, lanczos, lanczos, work);
+            if (method > 16) r::resizeAntialiased<L>(src, dst, smooth, smooth, work);
+            std::vector<uint8_t> expected(result.size());
+            const Call call = {C, {size, size}, {0, 0, size, size}, {0, 0, count, count}, 0.7, 0.7, 0, 0, method};
+            ASSERT_EQ(resize(call, bytes, expected.data()), kroStatusOk);
+            for (size_t i = 0; i < result.size(); i++)
+                ASSERT_NEAR(result[i] / 257.0, expected[i], 0.55) << C << " channels, method " << method;
+        }
+    };
+    test(r::Interleaved<1>());
+    test(r::Interleaved<3>());
 }
 
 TEST(Resize, RoundsAsEachVariantPromises) {
@@ -451,7 +612,8 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
         for (int i = 0; i < 300; i++) {
             int method = std::array{1, 2, 4, 8}[i % 4];
             const int most = i % 5 ? 12 : 100;
-            const ImageSize size = {2 * randomBetween(1, most), randomBetween(1, most)};
+            const bool wide = i % 21 == 0;  // rows that are made in several pieces
+            const ImageSize size = {2 * randomBetween(1, most) + wide * 4200, randomBetween(1, wide ? 9 : most)};
             ImageRect from = {0, 0, size.width, size.height};
             if (i % 3)
                 from = {2 * randomBetween(-2, size.width / 2 - 1), randomBetween(-2, size.height - 1),
@@ -461,9 +623,8 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
                 return ratios[randomBetween(0, method == kroInterSuper ? 1 : 2)];
             };
             const double xFactor = factor(), yFactor = randomBetween(0, 1) ? xFactor : factor();
-            const ImageSize room = {randomBetween(2, 200), randomBetween(1, 100)};
-            std::vector<uint8_t> src(size.width * 2 * size.height);
-            for (uint8_t &v : src) v = randomBetween(0, 3) ? randomBetween(0, 255) : 255 * randomBetween(0, 1);
+            const ImageSize room = {randomBetween(2, 200) + wide * 2200, randomBetween(1, wide ? 9 : 100)};
+            const std::vector<uint8_t> src = noise(size.width * 2 * size.height);
             Guarded<uint8_t> dst(room.width / 2 * 4 * room.height, i % 5);
             std::memset(dst.data(), 77, dst.size());
             const int step = room.width / 2 * 4;

@@ -98,6 +98,7 @@ struct Columns {
         }
     }
 
+    // Single columns, after the groups that wrote over them.
     template <Order order, int C>
     [[gnu::noinline]] void filterEach(ptrdiff_t begin, ptrdiff_t end, float *const *out) const {
         for (ptrdiff_t i = begin; i < end; i++) {

@@ -34,7 +34,7 @@ inline T least(T a, T b) {
 }
 
 template <class T>
-inline T roundedUp(T v, int multiple) {
+constexpr T roundedUp(T v, int multiple) {
     return (v + multiple - 1) / multiple * multiple;
 }
 

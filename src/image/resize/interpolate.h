@@ -120,8 +120,8 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Filter &acr
     const ptrdiff_t size = ptrdiff_t{C} * across.axis.size;
     uint8_t *table;
     float *weight, *lines;
-    if (!work.arrays(table, C == 1 ? Pick::tableSize(padded) : padded * sizeof(int32_t), weight, K * padded, lines,
-                     K * length))
+    if (!work.arrays(table, C == 1 ? Pick::tableSize(padded) : uint64_t(padded) * sizeof(int32_t), weight,
+                     uint64_t{K} * padded, lines, uint64_t{K} * length))
         return kroStatusNoMemory;
     // The sample where each column's taps begin. For one channel it is needed only until the picker is made.
     auto *first = C == 1 ? reinterpret_cast<int32_t *>(lines) : reinterpret_cast<int32_t *>(table);

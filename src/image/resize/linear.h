@@ -76,7 +76,8 @@ struct LinearTap {
     int outside = 0;  // -1 and 1: beyond the first and the last centre
 };
 
-// The taps of the elements of a row, in samples of a source row of `size`, and those of the rows are asked for in turn.
+// column(i) gives the taps of element i, in samples of a source row of `size`, and row(i) those of row i; both are
+// called in turn. `Rule` is the arithmetic.
 template <class L, class Rule, class T, class Columns, class Rows>
 KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns column, ptrdiff_t size, int height,
                       Rows row, WorkBuffer &work) {
@@ -87,7 +88,8 @@ KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns
     typename Rule::Weight *weight;
     Value *lines;
     uint8_t *table;
-    if (!work.arrays(weight, length, lines, 2 * length, table, Pick::tableSize(width))) return kroStatusNoMemory;
+    if (!work.arrays(weight, length, lines, uint64_t{2} * length, table, Pick::tableSize(width)))
+        return kroStatusNoMemory;
     auto *first = reinterpret_cast<int32_t *>(lines);  // until there are rows
     for (ptrdiff_t i = 0; i < width; i++) {
         const LinearTap tap = column(i);

@@ -68,8 +68,8 @@ class Windows {
 
 #endif
 
-// Each destination sample has K taps: the source sample at its position and the next ones of its kind. They come out
-// side by side.
+// For samples of type T in layout L. Each destination sample has K taps: the source sample at its position and the
+// next ones of its kind. They come out side by side.
 template <class T, class L, int K>
 class Picker {
     static constexpr int C = L::channels;
@@ -81,8 +81,8 @@ class Picker {
     static constexpr ptrdiff_t kChunk = kBytes < 4 ? 512 : 256;
 
     // Bytes for `count` elements.
-    static constexpr size_t tableSize(size_t count) {
-        const size_t positions = count * sizeof(int32_t), windows = 2 * roundedUp(count * kBytes, 32);
+    static constexpr uint64_t tableSize(uint64_t count) {
+        const uint64_t positions = count * sizeof(int32_t), windows = 2 * roundedUp(count * kBytes, 32);
         return windows > positions ? windows : positions;
     }
 

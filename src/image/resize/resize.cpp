@@ -119,20 +119,19 @@ KroStatus resizePixels(Image<const uint8_t> src, Image<uint8_t> dst, const Reque
         };
         return resizeAntialiased<L>(src, dst, filter(x), filter(y), work);
     }
-    // Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5. It
-    // takes the mean of four where all lie between them, as at 1/2 and 1/4.
-    const auto isLinearAt = [&](double fraction) {
-        return method == kroInterLinear && Grid(x).fraction == fraction && Grid(y).fraction == fraction;
-    };
-    if (method == kroInterNearest || isLinearAt(0)) {
-        if (!takeGrid<L::channels>(src, dst, x, y, false)) resizeNearest<L>(src, dst, x, y);
+    // Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5.
+    // It takes the mean of four where all lie between them, as at 1/2 and 1/4.
+    const Grid across(x), down(y);
+    const double fraction = method == kroInterLinear && across.fraction == down.fraction ? across.fraction : -1;
+    if (method == kroInterNearest || fraction == 0) {
+        if (!takeGrid<L::channels>(src, dst, across, down, false)) resizeNearest<L>(src, dst, x, y);
         return kroStatusOk;
     }
-    if (method == kroInterSuper || (isLinearAt(0.5) && x.scale == 2 && y.scale == 2)) {
+    if (method == kroInterSuper || (fraction == 0.5 && x.scale == 2 && y.scale == 2)) {
         const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
         return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), xFactor * yFactor);
     }
-    if (isLinearAt(0.5) && takeGrid<L::channels>(src, dst, x, y, true)) return kroStatusOk;
+    if (fraction == 0.5 && takeGrid<L::channels>(src, dst, across, down, true)) return kroStatusOk;
     if (method == kroInterLinear) return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
     if (method == kroInterLanczos)
         return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);

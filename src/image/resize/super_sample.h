@@ -58,7 +58,7 @@ struct BoxBytes {
     using Sum = Sum8;
 
 #ifdef __FMA__
-    // Two floats hold 48 bits of it, which a fused multiply-add puts together again.
+    // A weight in two floats keeps 48 bits, which a fused multiply-add puts together again.
     struct Weight {
         float high, low;
     };
@@ -141,11 +141,11 @@ class SampleBoxes {
     BoxWalk pixels, pairs;
 };
 
-// Adds up the source rows of eight destination rows: sample i of each goes to sums[8 * i], for `count` samples and up to
-// seven more.
+// Adds up the source rows of eight destination rows: sample i of each goes to sums[8 * i], for `count` samples; where
+// they are few, for up to seven more.
 template <class Rule, class T>
 void sumLines(Image<const T> src, const Box<Rule> *line, int count, float *sums) {
-    constexpr int n = 8 / Rule::Sum::parts > 4 ? 4 : 8 / Rule::Sum::parts;
+    constexpr int n = KRO_SIMD ? 4 : 1;
     const auto sumPart = [&](auto vectors, ptrdiff_t at, auto read) {
         Float8 v[8 * vectors];
         for (int r = 0; r < 8; r++) line[r].template sum<vectors>(src.row(line[r].first) + at, src.step, read, v + r);
@@ -225,17 +225,17 @@ template <class L, class Rule, class T>
 KroStatus superSample(Image<const T> src, Image<T> dst, BoxAxis x, BoxAxis y, double scale) {
     constexpr int C = L::samples;
 #if KRO_WORDS
-    if constexpr (std::is_same_v<Rule, BoxBytes>) {
+    if constexpr (std::is_same_v<T, uint8_t>) {
         const double side = x.length;
         const auto whole = [](const BoxAxis &axis) {
-            return axis.origin >= 0 && axis.origin < axis.size && axis.origin == std::floor(axis.origin);
+            return axis.origin >= 0 && axis.origin < axis.size && isWhole(axis.origin);
         };
         if ((side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && whole(x) &&
             whole(y)) {
             const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin),
                       length = static_cast<int>(side);
-            const int fit = (x.size - left) / length, width = fit < x.count ? fit : x.count;
-            const int lines = (y.size - top) / length, height = lines < y.count ? lines : y.count;
+            const int width = least((x.size - left) / length, x.count),
+                      height = least((y.size - top) / length, y.count);
             const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
             const auto average = side == 2   ? averageBlocks<C, 1>
                                  : side == 4 ? averageBlocks<C, 2>

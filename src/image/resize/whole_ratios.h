@@ -12,11 +12,12 @@ inline bool isWhole(double v) { return v == std::floor(v); }
 
 // The pixels that the positions along an axis lie at or after, where they are equally far apart.
 struct Grid {
+    const int size, count;  // as in the axis
     int first = 0, distance = 0;
-    double fraction = -1;  // of the way to the next pixel: 0 or 1/2
+    double fraction = -1;  // of the way to the next pixel: 0 or 1/2; -1 without a grid
     bool inside = false;   // no tap lies outside the image
 
-    explicit Grid(const Axis &axis) {
+    explicit Grid(const Axis &axis) : size(axis.size), count(axis.count) {
         if (!isWhole(axis.scale) || !isWhole(2 * axis.shift) || axis.scale > axis.size) return;
         const double position = axis.centre(0, 0.5);
         fraction = position - std::floor(position);
@@ -134,12 +135,11 @@ inline Vector thinMeans(const uint8_t *p, ptrdiff_t distance, ptrdiff_t step) {
 // Takes the pixels of a grid, or with `means` those of the squares of four that begin there. False where there is no
 // grid, or the general methods do as well.
 template <int C>
-bool takeGrid(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const Axis &y, bool means) {
-    const Grid across(x), down(y);
-    const ptrdiff_t count = ptrdiff_t{C} * x.count, distance = across.distance, step = src.step;
+bool takeGrid(Image<const uint8_t> src, Image<uint8_t> dst, const Grid &across, const Grid &down, bool means) {
+    const ptrdiff_t count = ptrdiff_t{C} * across.count, distance = across.distance, step = src.step;
     if (C == 3 || !across.inside || !down.inside || distance < 2 || count < ptrdiff_t{sizeof(Vector)}) return false;
     const auto walk = [&](ptrdiff_t left, auto make) {
-        for (int i = 0; i < y.count; i++) {
+        for (int i = 0; i < down.count; i++) {
             const uint8_t *from = rowAt(src.origin + C * left, step, down.first + ptrdiff_t{i} * down.distance);
             uint8_t *to = dst.row(i);
             forEachRun<sizeof(Vector)>(count, [&](ptrdiff_t k) { storeVector(to + k, make(from + k * distance)); });
@@ -148,7 +148,7 @@ bool takeGrid(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const
     };
     if (means) return C == 4 && walk(across.first, [=](const uint8_t *p) { return thinMeans(p, 4 * distance, step); });
     // Where all pixels are loaded, the last group must end within the row.
-    const ptrdiff_t left = least<ptrdiff_t>(across.first, x.size - distance * x.count);
+    const ptrdiff_t left = least<ptrdiff_t>(across.first, across.size - distance * across.count);
     const auto phase = static_cast<int>(across.first - left);
     if (left >= 0 && distance == 2)
         return walk(left, [=](const uint8_t *p) { return C == 1 ? thinBytes<2>(p, phase) : halvePixels(p, phase); });
@@ -159,7 +159,7 @@ bool takeGrid(Image<const uint8_t> src, Image<uint8_t> dst, const Axis &x, const
 #else
 
 template <int C>
-bool takeGrid(Image<const uint8_t>, Image<uint8_t>, const Axis &, const Axis &, bool) {
+bool takeGrid(Image<const uint8_t>, Image<uint8_t>, const Grid &, const Grid &, bool) {
     return false;
 }
 
