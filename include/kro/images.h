@@ -80,6 +80,7 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
    linear in place of cubic below 4.
    kroInterAntialias widens the filter with the reduction, so that no source pixel is skipped. Its results lie half a
    source pixel further left and up than those without it: shifts of xFactor / 2 and yFactor / 2 make up for that.
+   They move the region too: in an enlargement, the first rows and columns then stay unwritten.
    With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
    around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
    pixel that the picture barely reaches turns almost black with the latter.

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "image/resize/picker.h"
+#include "image/resize/whole_ratios.h"
 
 namespace kro::KRO_VARIANT::resize {
 
@@ -38,6 +39,9 @@ void resizeNearest(Image<const T> src, Image<T> dst, const Axis &x, const Axis &
     };
     const auto column = [=](int i) { return L::channels * pixel(x, i); };
     const auto row = [=](int i) { return pixel(y, i); };
+#if KRO_SIMD
+    if (L::channels * sizeof(T) == 4 && doublePixels(src, dst, x, y.count, row)) return;
+#endif
     copyNearest<L>(src, dst, x.count, column, ptrdiff_t{L::channels} * x.size, y.count, row);
 }
 

@@ -1,4 +1,4 @@
-// Reductions of bytes by whole ratios, for speed alone: the general methods give the same results.
+// Bytes resized by whole ratios, for speed alone: the general methods give the same results.
 #pragma once
 
 #include <cmath>
@@ -25,6 +25,29 @@ struct Grid {
         if (inside) first = static_cast<int>(position), distance = static_cast<int>(axis.scale);
     }
 };
+
+#if KRO_SIMD
+
+// Pixels of four bytes, twice each; row(i) is the source of row i. Memory sets the pace here, and it is fastest where
+// every row is written the same way. False where the axis isn't doubled from the edge of a pixel on.
+template <class T, class Rows>
+bool doublePixels(Image<const T> src, Image<T> dst, const Axis &x, int height, Rows row) {
+    const double left = x.begin * x.scale + x.shift;
+    const int count = x.count / 2;
+    if (x.scale != 0.5 || x.count % 2 || count < 4 || !isWhole(left) || left < 0 || left + count > x.size) return false;
+    for (int i = 0; i < height; i++) {
+        const char *from = reinterpret_cast<const char *>(src.row(row(i))) + 4 * static_cast<ptrdiff_t>(left);
+        char *to = reinterpret_cast<char *>(dst.row(i));
+        forEachRun<16>(ptrdiff_t{4} * count, [=](ptrdiff_t k) {
+            const __m128i pixels = load16Bytes(from + k);
+            store16Bytes(to + 2 * k, _mm_unpacklo_epi32(pixels, pixels));
+            store16Bytes(to + 2 * k + 16, _mm_unpackhi_epi32(pixels, pixels));
+        });
+    }
+    return true;
+}
+
+#endif
 
 #if KRO_WORDS
 
