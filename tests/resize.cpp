@@ -232,7 +232,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
                 const ImageRect to = {0, 0, static_cast<int>(c.width * c.factor + 0.1),
                                       std::max(static_cast<int>(c.height * yFactor), 1)};
                 for (int method : c.methods)
-                    for (int pixels : {0, -1, 1}) {  // of the source, by which it is shifted
+                    for (double pixels : {0.0, -0.5, -1.0, 1.0}) {  // of the source, by which it is shifted
                         const Call call = {channels,
                                            {c.width, c.height},
                                            {0, 0, c.width, c.height},
