@@ -104,7 +104,6 @@ inline Float8 narrow(Double8 a) {
 inline Double8 widen(Double8 a) { return a; }
 inline Float8 narrow(Float8 a) { return a; }
 inline double widen(float a) { return a; }
-inline float narrow(double a) { return static_cast<float>(a); }
 
 // Eight values of the type that sums have.
 using Sum8 = std::conditional_t<kWide, Double8, Float8>;
@@ -189,8 +188,9 @@ inline Float8 loadSamples(const uint8_t *low, const uint8_t *high) {
 }
 
 inline Float8 loadOfFours(const uint8_t *p, int k) {
-    const __m256i order = _mm256_broadcastsi128_si256(_mm_setr_epi32(k - 256, k - 252, k - 248, k - 244));
-    return {_mm256_cvtepi32_ps(_mm256_shuffle_epi8(load<Int8>(p).v[0], order))};
+    // Negative numbers: their upper three bytes make the shuffle write zeros.
+    const __m256i order = everyLane(_mm_setr_epi32(k - 256, k - 252, k - 248, k - 244));
+    return {_mm256_cvtepi32_ps(_mm256_shuffle_epi8(loadVector(p), order))};
 }
 
 #elif KRO_SIMD
@@ -244,7 +244,7 @@ inline void storeSamples(uint8_t *p, const Int8 *a) {
 
 #endif
 
-// The first of eight samples.
+// The first `count` of eight samples.
 template <class T>
 inline void storeFirst(T *p, Int8 a, ptrdiff_t count) {
     if (count == 8) return storeSamples<1>(p, &a);

@@ -58,17 +58,12 @@ struct Antialiasing {
     }
 };
 
-// The columns of eight rows. Their weights lie in groups of eight columns, tap by tap.
+// The columns of eight rows.
 struct Columns {
     const float *strip;    // the rows, interleaved
     const int32_t *first;  // the sample of the strip where a column's taps begin
     const float *weight;
     ptrdiff_t taps;
-
-    template <class Weight>
-    static Weight *weightsOf(Weight *weight, ptrdiff_t taps, size_t i) {
-        return weight + i / 8 * 8 * taps + i % 8;
-    }
 
     // The samples of n columns from i on, within a group, out of their first taps.
     template <Order order, int C, int n>
@@ -130,13 +125,13 @@ KroStatus resizeAntialiased(Image<const T> src, Image<T> dst, Filter across, Fil
     across.sums = down.sums = sums;
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < n; i++) {
-        const Tap tap = across.tap(i, Columns::weightsOf(weight, taps, i), 8);
+        const Tap tap = across.tap(i, weightsOf(weight, taps, i), 8);
         first[i] = (tap.first - start) * C;
         inner.note(i, tap);
     }
     for (ptrdiff_t i = n; i < padded; i++) {  // the rest of the last group
         first[i] = 0;
-        for (ptrdiff_t k = 0; k < taps; k++) Columns::weightsOf(weight, taps, i)[8 * k] = 0;
+        for (ptrdiff_t k = 0; k < taps; k++) weightsOf(weight, taps, i)[8 * k] = 0;
     }
 
     const Columns columns{strip, first, weight, taps};

@@ -41,9 +41,9 @@ struct Interpolation {
             for (int k = 1; k < K; k++) sum = sum + product(k);
             return narrow(sum);
         } else if constexpr (K == 6) {
-            return narrow(((product(0) + product(1)) + (product(2) + product(3))) + (product(4) + product(5)));
+            return ((product(0) + product(1)) + (product(2) + product(3))) + (product(4) + product(5));
         } else if constexpr (C == 1) {
-            return narrow((product(0) + product(1)) + (product(2) + product(3)));
+            return (product(0) + product(1)) + (product(2) + product(3));
         } else {
             return multiplyAdd(sample(1), weight(1), product(2)) + multiplyAdd(sample(3), weight(3), product(0));
         }
@@ -128,8 +128,7 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Filter &acr
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < padded; i++) {
         const ptrdiff_t column = least(i, n - 1);
-        const Tap tap =
-            C == 1 ? across.tap(column, weight + i / 8 * 8 * K + i % 8, 8) : across.tap(column, weight + i * K, 1);
+        const Tap tap = C == 1 ? across.tap(column, weightsOf(weight, K, i), 8) : across.tap(column, weight + i * K, 1);
         first[i] = tap.first * C;
         inner.note(column, tap);
     }

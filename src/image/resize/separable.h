@@ -26,6 +26,12 @@ struct InnerColumns {
     }
 };
 
+// The first weight of column i, where weights lie in groups of eight columns, tap by tap.
+template <class Weight>
+inline Weight *weightsOf(Weight *weight, ptrdiff_t taps, size_t i) {
+    return weight + i / 8 * 8 * taps + i % 8;
+}
+
 // The orders in which taps are added up. Results depend on them to the last bit.
 enum class Order {
     exact,     // in double, rounded to float once
