@@ -4,7 +4,7 @@
 #include <cmath>
 #include <random>
 
-#include "../tests/openjpeg.h"
+#include "../tests/support/openjpeg.h"
 #include "kro/kro.h"
 
 namespace {

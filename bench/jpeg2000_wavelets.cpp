@@ -4,7 +4,7 @@
 
 #include <chrono>
 
-#include "../tests/openjpeg.h"
+#include "../tests/support/openjpeg.h"
 
 namespace {
 

@@ -2,7 +2,7 @@
 #include <benchmark/benchmark.h>
 #include <kro/kro.h>
 
-#include "../tests/libjpeg_color.h"
+#include "../tests/support/libjpeg_color.h"
 
 namespace {
 

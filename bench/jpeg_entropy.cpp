@@ -9,7 +9,7 @@
 #include <memory>
 #include <random>
 
-#include "../tests/jpeg_file.h"
+#include "../tests/support/jpeg_file.h"
 
 #include <jpeglib.h>
 

@@ -5,7 +5,7 @@
 
 #include <chrono>
 
-#include "../tests/jpegxr_codestream.h"
+#include "../tests/support/jpegxr_codestream.h"
 
 using namespace jpegxr;
 

@@ -1,7 +1,7 @@
 // What the colour conversions share: argument checks, and which rule holds in which columns.
 #pragma once
 
-#include "core/words.h"
+#include "simd/words.h"
 
 namespace kro::KRO_VARIANT {
 

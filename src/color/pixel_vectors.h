@@ -4,7 +4,7 @@
 #pragma once
 
 #include "color/pixels.h"
-#include "core/words.h"
+#include "simd/words.h"
 
 #if KRO_WORDS
 

@@ -8,7 +8,7 @@
 
 #include "color/pixels.h"
 #include "core/arithmetic.h"
-#include "core/words.h"
+#include "simd/words.h"
 
 namespace kro::KRO_VARIANT {
 

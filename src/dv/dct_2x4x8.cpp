@@ -1,8 +1,8 @@
 // The transform of interlaced blocks. The upper half of the coefficients belongs to the sums of each two rows, the
 // lower half to their differences: four frequencies down, eight across.
-#include "core/simd.h"
+#include "simd/registers.h"
 #if KRO_SIMD
-#include "jpeg/dct_lanes.h"
+#include "jpeg/transform/dct_lanes.h"
 #endif
 
 namespace kro::KRO_VARIANT {

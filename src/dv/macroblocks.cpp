@@ -1,5 +1,5 @@
 // Decoded macroblocks to packed pixels, Y Cb Y Cr. All layouts come down to one row of 16 pixels.
-#include "core/simd.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT {
 

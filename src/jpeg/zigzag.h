@@ -1,7 +1,7 @@
 // The order in which a scan visits the coefficients of a block.
 #pragma once
 
-#include "core/simd.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT {
 

@@ -9,8 +9,8 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/simd.h"
 #include "core/variant.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT {
 

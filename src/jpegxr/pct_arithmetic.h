@@ -4,7 +4,7 @@
 #pragma once
 
 #include "core/arithmetic.h"
-#include "core/simd.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT {
 

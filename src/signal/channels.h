@@ -1,7 +1,7 @@
 // Between one interleaved array and an array a channel, with a conversion on the way. The arrays must not overlap.
 #pragma once
 
-#include "core/simd.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT {
 

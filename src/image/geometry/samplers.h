@@ -9,8 +9,8 @@
 #include <cstring>
 
 #include "core/arithmetic.h"
-#include "core/simd.h"
 #include "image/geometry/lagrange_weights.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT::warp {
 

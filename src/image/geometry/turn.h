@@ -4,7 +4,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/simd.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT::warp {
 

@@ -4,8 +4,8 @@
 #include <cstring>
 #include <numeric>
 
-#include "core/words.h"
 #include "image/resize/frame.h"
+#include "simd/words.h"
 
 namespace kro::KRO_VARIANT::resize {
 

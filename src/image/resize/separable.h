@@ -2,8 +2,8 @@
 // interpolation and the antialiased methods share.
 #pragma once
 
-#include "image/common/float8.h"
 #include "image/resize/frame.h"
+#include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::resize {
 

@@ -3,8 +3,8 @@
 
 #include <cstring>
 
-#include "image/common/float8.h"
 #include "image/resize/whole_ratios.h"
+#include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::resize {
 

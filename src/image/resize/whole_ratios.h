@@ -3,8 +3,8 @@
 
 #include <cmath>
 
-#include "core/words.h"
 #include "image/resize/frame.h"
+#include "simd/words.h"
 
 namespace kro::KRO_VARIANT::resize {
 

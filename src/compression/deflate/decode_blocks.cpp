@@ -1,0 +1,441 @@
+// The decoders of single blocks. Some write bytes, some pairs; both read the source in the same way.
+#include "compression/deflate/decoder.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+// The source of a call, by bits.
+class BitReader {
+  public:
+    BitReader(Decoder &s, const uint8_t *src, int32_t length)
+        : p(src), end(src + length), bits(s.bits), count(s.bitCount), s(s), start(src) {}
+
+    // Whether the next n bits are held, if need be after taking more bytes. n is at most 56.
+    bool need(int n) {
+        for (; count < n; count += 8) {
+            if (p == end) return false;
+            bits |= static_cast<uint64_t>(*p++) << count;
+        }
+        return true;
+    }
+
+    int take(int n) {
+        const int v = static_cast<int>(bits & ((uint64_t{1} << n) - 1));
+        skip(n);
+        return v;
+    }
+    void skip(int n) {
+        bits >>= n;
+        count -= n;
+    }
+    void skipToByte() { skip(count % 8); }
+
+    // Returns the whole bytes that this call took and didn't use. Those of earlier calls were in other buffers.
+    void giveBack() {
+        for (; count >= 8 && p > start; count -= 8) p--;
+        bits &= (uint64_t{1} << count) - 1;
+    }
+
+    // Ends the call. What is left when the source ended, or of another decoder's header, starts the next one.
+    void finish(KroStatus status, const uint8_t **ppSrc, int32_t *pSrcLen) {
+        if (status != kroStatusNeedMoreInput && status != kroStatusError) giveBack();
+        s.bits = bits;
+        s.bitCount = count;
+        *ppSrc = p;
+        *pSrcLen = static_cast<int32_t>(end - p);
+    }
+
+    const uint8_t *p, *const end;
+    uint64_t bits;
+    int count;
+
+  private:
+    Decoder &s;
+    const uint8_t *const start;
+};
+
+// The destination of a call that writes pairs.
+class PairOutput {
+  public:
+    using Item = LZ77Pair;
+
+    PairOutput(Decoder &, LZ77Pair *dst, int32_t room) : p(dst), end(dst + room) {}
+
+    static LZ77Pair *putLiteral(LZ77Pair *o, int byte) {
+        store(o, LZ77Pair{static_cast<uint16_t>(byte), 0});
+        return o + 1;
+    }
+    static KroStatus putMatch(LZ77Pair *&o, size_t length, size_t distance) {
+        store(o++, LZ77Pair{static_cast<uint16_t>(length), static_cast<uint16_t>(distance)});
+        return kroStatusOk;
+    }
+    static KroStatus finishMatch() { return kroStatusOk; }
+    void putBytes(const uint8_t *src, size_t n) {
+        while (n--) p = putLiteral(p, *src++);
+    }
+    bool full() const { return p == end; }
+    void finish(LZ77Pair **ppDst, int32_t *pDstLen) {
+        *ppDst = p;
+        *pDstLen = static_cast<int32_t>(end - p);
+    }
+
+    LZ77Pair *p, *const end;
+};
+
+template <class Output>
+constexpr bool kWritesPairs = std::is_same_v<Output, PairOutput>;
+
+// Bits in a register, filled without a branch. Those beyond their count are right too: the next refill adds them again.
+struct FastBits {
+    static constexpr int kWordBits = 8 * sizeof(size_t);
+
+    size_t bits;
+    unsigned count;
+    const uint8_t *p;
+
+    // Holds at least 56 bits then, 24 on 32 bits.
+    void refill() {
+        bits |= load<size_t>(p) << count;
+        p += (kWordBits - 1 - count) / 8;
+        count |= kWordBits - 8;
+    }
+    void skip(int n) {
+        bits >>= n;
+        count -= n;
+    }
+};
+
+// An entry's value with its extra bits, which follow its code.
+template <class Bits>
+int extendedValue(DecodeEntry e, Bits bits) {
+    return valueOf(e) + static_cast<int>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
+}
+
+// Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller.
+template <class Output>
+KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
+    constexpr bool holdsSymbol = FastBits::kWordBits == 64;
+    constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t), kStepItems = 3;  // what a step may read and write
+    if (in.end - in.p < kStepSource || out.end - out.p < kStepItems) return kroStatusOk;
+    in.giveBack();
+    if (in.count >= FastBits::kWordBits) return kroStatusOk;
+
+    FastBits b{static_cast<size_t>(in.bits), static_cast<unsigned>(in.count), in.p};
+    typename Output::Item *o = out.p;
+    const uint8_t *const lastSource = in.end - kStepSource;
+    typename Output::Item *const lastRoom = out.end - kStepItems;
+    const auto litLen = [&] { return tables[b.bits & ((1 << kLitLenFirstBits) - 1)]; };
+    const auto putLiteral = [&](DecodeEntry e) {
+        b.skip(takenBits(e));
+        o = Output::putLiteral(o, valueOf(e));
+    };
+    KroStatus status = kroStatusOk;
+
+    // Each entry is loaded as early as its bits are there: before the refill, and before the match is copied.
+    b.refill();
+    DecodeEntry e = litLen();
+    do {
+        b.refill();
+        if (e & kLiteral) {
+            putLiteral(e);
+            e = litLen();
+            if (!holdsSymbol) continue;
+            if (e & kLiteral) {
+                putLiteral(e);
+                e = litLen();
+                if (e & kLiteral) {
+                    putLiteral(e);
+                    e = litLen();
+                    continue;
+                }
+            }
+        }
+        if (e & kSpecial) {
+            if ((e & kLink) != kLink) break;
+            e = longCode(tables, e, b.bits, kLitLenFirstBits);
+            if (e & kLiteral) {
+                putLiteral(e);
+                e = litLen();
+                continue;
+            }
+            if (e & kSpecial) break;
+        }
+        const size_t length = extendedValue(e, b.bits);
+        b.skip(takenBits(e));
+
+        if (!holdsSymbol) b.refill();
+        e = tables[kDistanceTable + (b.bits & ((1 << kDistanceFirstBits) - 1))];
+        if (holdsSymbol) b.refill();
+        if ((e & kLink) == kLink) e = longCode(tables, e, b.bits, kDistanceFirstBits);
+        if (e & kSpecial) {
+            status = kroStatusBadSize;
+            break;
+        }
+        size_t distance;
+        if (holdsSymbol) {
+            distance = extendedValue(e, b.bits);
+            b.skip(takenBits(e));
+        } else {
+            b.skip(codeBits(e));
+            b.refill();
+            const int extra = takenBits(e) - codeBits(e);
+            distance = valueOf(e) + (b.bits & ((1 << extra) - 1));
+            b.skip(extra);
+        }
+        e = litLen();
+        status = out.putMatch(o, length, distance);
+    } while (!status && b.p <= lastSource && o <= lastRoom);
+
+    in.p = b.p;
+    in.count = b.count;
+    in.bits = b.bits & ((size_t{1} << b.count) - 1);
+    out.p = o;
+    return status;
+}
+
+KroStatus endBlock(BitReader &in, Decoder &s) {
+    s.step = kAtBlockHeader;
+    if (!s.finalBlock) return kroStatusOk;
+    s.streamEnded = 1;
+    in.skipToByte();
+    return kroStatusStreamEnd;
+}
+
+// Decodes symbols up to the block's end.
+template <class Output>
+KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeEntry *tables, Decoder &s) {
+    for (;;) {
+        if (const KroStatus status = decodeFast(in, out, tables)) return status;
+        if (kWritesPairs<Output> && out.full()) return kroStatusDestinationFull;
+        // A symbol is used whole or not at all; it takes up to 48 bits.
+        in.need(48);
+        const DecodeEntry e = decode<0, kLitLenFirstBits>(tables, in.bits);
+        if (codeBits(e) > in.count) return out.full() ? kroStatusDestinationFull : kroStatusNeedMoreInput;
+        if ((e & kBlockEnd) == kBlockEnd) {
+            in.skip(codeBits(e));
+            return endBlock(in, s);
+        }
+        if (e & kSpecial) return kroStatusBadSize;
+        if (out.full()) return kroStatusDestinationFull;
+        if (e & kLiteral) {
+            in.skip(codeBits(e));
+            out.p = Output::putLiteral(out.p, valueOf(e));
+            continue;
+        }
+        if (takenBits(e) > in.count) return kroStatusNeedMoreInput;
+        const uint64_t rest = in.bits >> takenBits(e);
+        const DecodeEntry d = decode<kDistanceTable, kDistanceFirstBits>(tables, rest);
+        if (takenBits(e) + codeBits(d) > in.count) return kroStatusNeedMoreInput;
+        if (d & kSpecial) return kroStatusBadSize;
+        if (takenBits(e) + takenBits(d) > in.count) return kroStatusNeedMoreInput;
+        const int length = extendedValue(e, in.bits), distance = extendedValue(d, rest);
+        in.skip(takenBits(e) + takenBits(d));
+        if (const KroStatus status = out.putMatch(out.p, length, distance)) return status;
+    }
+}
+
+// Reads a dynamic block's header from where the last call stopped, and makes the tables.
+KroStatus readCodes(BitReader &in, Decoder &s) {
+    if (s.step == kAtCounts) {
+        if (!in.need(14)) return kroStatusNeedMoreInput;
+        s.litLenCount = in.take(5) + 257;
+        s.distanceCount = in.take(5) + 1;
+        s.codeLengthCount = in.take(4) + 4;
+        s.lengthsRead = 0;
+        s.step = kInCodeLengthCode;
+    }
+    if (s.step == kInCodeLengthCode) {
+        for (; s.lengthsRead < s.codeLengthCount; s.lengthsRead++) {
+            if (!in.need(3)) return kroStatusNeedMoreInput;
+            s.codeLengths[kCodeLengthOrder[s.lengthsRead]] = static_cast<uint8_t>(in.take(3));
+        }
+        for (int i = s.codeLengthCount; i < kCodeLengthSymbols; i++) s.codeLengths[kCodeLengthOrder[i]] = 0;
+        if (!enterCodeLengths(s.codeLengths, s.tables)) return kroStatusBadSize;
+        s.lengthsRead = 0;
+        s.step = kInCodeLengths;
+    }
+    const int total = s.litLenCount + s.distanceCount;
+    while (s.lengthsRead < total) {
+        DecodeEntry e;
+        while (codeBits(e = decode<kDistanceTable, kCodeLengthFirstBits>(s.tables, in.bits)) > in.count)
+            if (!in.need(in.count + 1)) return kroStatusNeedMoreInput;
+        const int symbol = valueOf(e), extra = symbol < 16 ? 0 : symbol == 16 ? 2 : symbol == 17 ? 3 : 7;
+        if (!in.need(codeBits(e) + extra)) return kroStatusNeedMoreInput;
+        in.skip(codeBits(e));
+        const int times = symbol < 16 ? 1 : in.take(extra) + (symbol == 18 ? 11 : 3);
+        if (times > total - s.lengthsRead || (symbol == 16 && s.lengthsRead == 0)) return kroStatusBadSize;
+        const int length = symbol < 16 ? symbol : symbol == 16 ? s.codeLengths[s.lengthsRead - 1] : 0;
+        for (int i = 0; i < times; i++) s.codeLengths[s.lengthsRead++] = static_cast<uint8_t>(length);
+    }
+    if (!enterLitLens(s.codeLengths, s.litLenCount, s.tables) ||
+        !enterDistances(s.codeLengths + s.litLenCount, s.distanceCount, s.tables))
+        return kroStatusBadSize;
+    s.step = kAtSymbol;
+    return kroStatusOk;
+}
+
+constexpr KroHuffMode kAnyBlock = -1;
+
+// Takes the next block's header. That of another type than the expected one stays where it is.
+KroStatus readBlockHeader(BitReader &in, Decoder &s, KroHuffMode expected) {
+    if (!in.need(3)) return kroStatusNeedMoreInput;
+    const int code = in.bits >> 1 & 3;
+    const KroHuffMode type = code == 0 ? kroHuffModeStored : code == 1 ? kroHuffModeFixed : kroHuffModeDynamic;
+    if (code == 3 || (expected != kAnyBlock && expected != type)) return kroStatusError;
+    s.finalBlock = in.take(1);
+    in.skip(2);
+    s.streamEnded = 0;
+    s.blockType = type;
+    s.step = code == 0 ? kAtStoredLength : code == 1 ? kAtSymbol : kAtCounts;
+    return kroStatusOk;
+}
+
+// Decodes what is left of a stored block, from its length or from within its bytes.
+template <class Output>
+KroStatus decodeStored(BitReader &in, Output &out, Decoder &s) {
+    constexpr DecoderStep inBytes = kWritesPairs<Output> ? kInStoredPairs : kInStoredBytes;
+    if (s.step != inBytes) {
+        in.skipToByte();
+        if (!in.need(32)) return kroStatusNeedMoreInput;
+        const uint32_t lengths = static_cast<uint32_t>(in.bits);
+        if ((lengths ^ lengths >> 16) % 65536 != 65535) return kroStatusBadSize;
+        in.skip(32);
+        s.storedLeft = lengths % 65536;
+        s.step = inBytes;
+    }
+    while (s.storedLeft) {
+        const bool noSource = in.count == 0 && in.p == in.end;
+        if (noSource && (kWritesPairs<Output> || !out.full())) return kroStatusNeedMoreInput;
+        if (out.full()) return kroStatusDestinationFull;
+        ptrdiff_t n = 1;
+        if (in.count) {
+            out.p = Output::putLiteral(out.p, in.take(8));
+        } else {
+            n = s.storedLeft;
+            if (n > in.end - in.p) n = in.end - in.p;
+            if (n > out.end - out.p) n = out.end - out.p;
+            out.putBytes(in.p, n);
+            in.p += n;
+        }
+        s.storedLeft -= static_cast<int32_t>(n);
+    }
+    return endBlock(in, s);
+}
+
+// Skips to behind the next empty stored block's lengths, where an encoder that flushed began a new block.
+KroStatus findFlush(BitReader &in, Decoder &s) {
+    in.skipToByte();
+    while (in.need(32)) {
+        const bool found = static_cast<uint32_t>(in.bits) == 0xFFFF0000;
+        in.skip(found ? 32 : 8);
+        if (!found) continue;
+        s.step = kAtBlockHeader;
+        return kroStatusOk;
+    }
+    return kroStatusNeedMoreInput;
+}
+
+template <class Item>
+KroStatus checkBuffers(const uint8_t **ppSrc, const int32_t *pSrcLen, Item **ppDst, const int32_t *pDstLen,
+                       const LZ77State *pState, bool emptyMayBeNull) {
+    if (anyNull(ppSrc, pSrcLen, ppDst, pDstLen, pState)) return kroStatusNullPointer;
+    if (!*ppSrc && (*pSrcLen > 0 || !emptyMayBeNull)) return kroStatusNullPointer;
+    if (!*ppDst && (*pDstLen > 0 || !emptyMayBeNull)) return kroStatusNullPointer;
+    return *pSrcLen < 0 || *pDstLen < 0 ? kroStatusBadSize : kroStatusOk;
+}
+
+template <class Output, class F>
+KroStatus decodeBuffers(const uint8_t **ppSrc, int32_t *pSrcLen, typename Output::Item **ppDst, int32_t *pDstLen,
+                        Decoder &s, F decode) {
+    BitReader in(s, *ppSrc, *pSrcLen);
+    Output out(s, *ppDst, *pDstLen);
+    KroStatus status = out.finishMatch();
+    if (!status) status = decode(in, out);
+    in.finish(status, ppSrc, pSrcLen);
+    out.finish(ppDst, pDstLen);
+    return status;
+}
+
+template <class Output>
+KroStatus decodeHuffmanBlock(KroHuffMode type, const uint8_t **ppSrc, int32_t *pSrcLen, typename Output::Item **ppDst,
+                             int32_t *pDstLen, int32_t flush, LZ77State *pState) {
+    if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, kWritesPairs<Output>))
+        return status;
+    Decoder &s = *static_cast<Decoder *>(pState);
+    const bool seeksFlush = kWritesPairs<Output> && (flush == kroFlushSync || flush == kroFlushFull);
+    if (!seeksFlush) {
+        if (*pDstLen == 0) return kroStatusDestinationFull;
+        if (s.step != kAtBlockHeader && s.blockType != type) return kroStatusError;
+    }
+    return decodeBuffers<Output>(ppSrc, pSrcLen, ppDst, pDstLen, s, [&](BitReader &in, Output &out) {
+        if (seeksFlush) return findFlush(in, s);
+        KroStatus status = kroStatusOk;
+        if (s.step == kAtBlockHeader) status = readBlockHeader(in, s, type);
+        if (!status && s.step != kAtSymbol) status = readCodes(in, s);
+        return status ? status : decodeSymbols(in, out, type == kroHuffModeFixed ? fixedTables.tables : s.tables, s);
+    });
+}
+
+}  // namespace
+
+KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t *pSrcLen, KroHuffMode *pBlockType,
+                                                 LZ77State *pState) {
+    if (anyNull(ppSrc, pSrcLen, pBlockType, pState) || !*ppSrc) return kroStatusNullPointer;
+    if (*pSrcLen < 0) return kroStatusBadSize;
+    Decoder &s = *static_cast<Decoder *>(pState);
+    if (s.step == kAtBlockHeader) {
+        BitReader in(s, *ppSrc, *pSrcLen);
+        const KroStatus status = readBlockHeader(in, s, kAnyBlock);
+        in.finish(status, ppSrc, pSrcLen);
+        if (status) return status;
+    }
+    *pBlockType = s.blockType;
+    return kroStatusOk;
+}
+
+KroStatus KRO_CALL krosDecodeLZ77FixedHuffFull_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
+                                                  int32_t *pDstLen, int32_t flush, LZ77State *pState) {
+    return decodeHuffmanBlock<ByteOutput>(kroHuffModeFixed, ppSrc, pSrcLen, ppDst, pDstLen, flush, pState);
+}
+
+KroStatus KRO_CALL krosDecodeLZ77DynamicHuffFull_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
+                                                    int32_t *pDstLen, int32_t flush, LZ77State *pState) {
+    return decodeHuffmanBlock<ByteOutput>(kroHuffModeDynamic, ppSrc, pSrcLen, ppDst, pDstLen, flush, pState);
+}
+
+KroStatus KRO_CALL krosDecodeLZ77FixedHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
+                                              int32_t *pDstLen, int32_t flush, LZ77State *pState) {
+    return decodeHuffmanBlock<PairOutput>(kroHuffModeFixed, ppSrc, pSrcLen, ppDst, pDstLen, flush, pState);
+}
+
+KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
+                                                int32_t *pDstLen, int32_t flush, LZ77State *pState) {
+    return decodeHuffmanBlock<PairOutput>(kroHuffModeDynamic, ppSrc, pSrcLen, ppDst, pDstLen, flush, pState);
+}
+
+KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
+                                                int32_t *pDstLen, LZ77State *pState) {
+    if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, false)) return status;
+    Decoder &s = *static_cast<Decoder *>(pState);
+    if (*pDstLen == 0) return kroStatusDestinationFull;
+    if (s.step != kAtStoredLength && s.step != kInStoredBytes) return kroStatusError;
+    return decodeBuffers<ByteOutput>(ppSrc, pSrcLen, ppDst, pDstLen, s,
+                                     [&](BitReader &in, ByteOutput &out) { return decodeStored(in, out, s); });
+}
+
+KroStatus KRO_CALL krosDecodeLZ77StoredHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
+                                               int32_t *pDstLen, LZ77State *pState) {
+    if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, false)) return status;
+    Decoder &s = *static_cast<Decoder *>(pState);
+    if (s.step != kAtBlockHeader && s.step != kAtStoredLengthOfPairs && s.step != kInStoredPairs) return kroStatusError;
+    return decodeBuffers<PairOutput>(ppSrc, pSrcLen, ppDst, pDstLen, s, [&](BitReader &in, PairOutput &out) {
+        if (s.step == kAtBlockHeader) {
+            if (const KroStatus status = readBlockHeader(in, s, kroHuffModeStored)) return status;
+            s.step = kAtStoredLengthOfPairs;
+        }
+        return decodeStored(in, out, s);
+    });
+}
+
+}  // namespace kro::KRO_VARIANT

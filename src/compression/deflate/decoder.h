@@ -1,0 +1,159 @@
+// What the parts of the deflate decoder share: its record, and the bytes that its calls write.
+#pragma once
+
+#include <cstring>
+
+#include "compression/deflate/alphabets.h"
+#include "compression/deflate/decode_tables.h"
+#include "compression/deflate/state.h"
+
+namespace kro::KRO_VARIANT {
+
+// Where a decoder stands between calls.
+enum DecoderStep : int32_t {
+    kAtBlockHeader,
+    // Dynamic blocks; fixed blocks too are at a symbol
+    kAtCounts,
+    kInCodeLengthCode,
+    kInCodeLengths,
+    kAtSymbol,
+    // Stored blocks that become bytes, or pairs
+    kAtStoredLength,
+    kInStoredBytes,
+    kAtStoredLengthOfPairs,
+    kInStoredPairs
+};
+
+constexpr size_t kDecoderWindow = 48000;  // the more above 32768, the less often it moves
+
+struct Decoder : LZ77State {
+    // Taken from the source and not yet used: less than a byte, or the start of an item that the source ended in.
+    uint64_t bits;
+    int32_t bitCount;
+
+    DecoderStep step;
+    KroHuffMode blockType;
+    int32_t finalBlock, streamEnded;
+    int32_t storedLeft;
+    int32_t codeLengthCount, litLenCount, distanceCount, lengthsRead;
+
+    int32_t copyLength, copyDistance;  // the rest of a match that the destination had no room for
+    size_t windowFill;                 // bytes in the window, the last one being the last that was decoded
+
+    uint8_t codeLengths[288 + 32];
+    DecodeEntry tables[kDecodeTableSize];
+    uint8_t window[kDecoderWindow];
+    LZ77Pair ownPairs[kDecoderPairs];
+};
+
+// The destination of a call that writes bytes. It writes nothing beyond them, and keeps the last ones in the window for
+// the matches of later calls.
+class ByteOutput {
+  public:
+    using Item = uint8_t;
+
+    ByteOutput(Decoder &s, uint8_t *dst, int32_t room)
+        : p(dst), end(dst + room), s(s), start(dst), history(s.windowFill < kWindowSize ? s.windowFill : kWindowSize) {}
+
+    // Loops keep the place to write in a variable of their own, here o.
+    static uint8_t *putLiteral(uint8_t *o, int byte) {
+        *o = static_cast<uint8_t>(byte);
+        return o + 1;
+    }
+
+    // What doesn't fit is left for the next call. Nothing is written if the distance reaches too far back.
+    KroStatus putMatch(uint8_t *&o, size_t length, size_t distance) {
+        if (copyFast(o, length, distance)) return kroStatusOk;
+        p = o;
+        const KroStatus status = copyAny(length, distance);
+        o = p;
+        return status;
+    }
+
+    // Writes what an earlier call left of a match.
+    KroStatus finishMatch() { return s.copyLength ? copyAny(s.copyLength, s.copyDistance) : kroStatusOk; }
+
+    void putBytes(const uint8_t *src, size_t n) {
+        std::memcpy(p, src, n);
+        p += n;
+    }
+
+    bool full() const { return p == end; }
+
+    // Ends the call.
+    void finish(uint8_t **ppDst, int32_t *pDstLen) {
+        s.windowFill = addToWindow(s.window, kDecoderWindow, s.windowFill, start, p - start);
+        *ppDst = p;
+        *pDstLen = static_cast<int32_t>(end - p);
+    }
+
+    uint8_t *p, *const end;
+
+  private:
+    struct Block {
+        uint64_t low, high;
+    };
+
+    // Copies a match if there is room behind it and its source is in one piece.
+    bool copyFast(uint8_t *&o, size_t length, size_t distance) const {
+        if (length + sizeof(Block) > static_cast<size_t>(end - o)) return false;
+        const size_t written = o - start;
+        const uint8_t *from;
+        if (distance <= written) {
+            from = o - distance;
+        } else {
+            const size_t back = distance - written;
+            if (back > history || back < length) return false;
+            from = s.window + s.windowFill - back;
+            distance = kWindowSize;
+        }
+        uint8_t *const last = o + length;
+        if (distance >= sizeof(Block) && length > sizeof(Block)) {
+            const uint8_t *const fromLast = from + length;
+            for (; o < last - sizeof(Block); o += sizeof(Block), from += sizeof(Block)) store(o, load<Block>(from));
+            store(last - sizeof(Block), load<Block>(fromLast - sizeof(Block)));
+        } else {
+            // Copies more than the match, and puts back what stood behind it.
+            const Block behind = load<Block>(last);
+            if (distance >= sizeof(Block)) {
+                store(o, load<Block>(from));
+            } else if (distance >= 8) {
+                for (; o < last; o += 8, from += 8) store(o, load<uint64_t>(from));
+            } else {
+                const uint64_t period = load<uint64_t>(from) & ((uint64_t{1} << 8 * distance) - 1);
+                for (; o < last; o += kPeriods[distance]) store(o, period * kRepeat[distance]);
+            }
+            store(last, behind);
+        }
+        o = last;
+        return true;
+    }
+
+    // Copies any match to p, or as much of it as fits.
+    KroStatus copyAny(size_t length, size_t distance) {
+        const size_t written = p - start, room = end - p;
+        size_t n = length < room ? length : room;
+        if (length && distance > written + history) return kroStatusError;
+        s.copyLength = static_cast<int32_t>(length - n);
+        s.copyDistance = static_cast<int32_t>(distance);
+        if (distance > written) {
+            const size_t back = distance - written, old = back < n ? back : n;
+            putBytes(s.window + s.windowFill - back, old);
+            n -= old;
+        }
+        for (; distance < n; n -= distance, distance *= 2) putBytes(p - distance, distance);
+        if (n) putBytes(p - distance, n);
+        return s.copyLength ? kroStatusDestinationFull : kroStatusOk;
+    }
+
+    // How to repeat up to 7 bytes in 8, and how many of these make whole periods.
+    static constexpr uint64_t kRepeat[8] = {0,           0x0101010101010101, 0x0001000100010001, 0x0001000001000001,
+                                            0x100000001, 0x10000000001,      0x1000000000001,    0x100000000000001};
+    static constexpr uint8_t kPeriods[8] = {0, 8, 8, 6, 8, 5, 6, 7};
+
+    Decoder &s;
+    uint8_t *const start;
+    const size_t history;  // how far matches may reach back before this call's bytes
+};
+
+}  // namespace kro::KRO_VARIANT

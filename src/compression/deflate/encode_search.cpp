@@ -1,0 +1,205 @@
+#include <cstring>
+
+#include "compression/deflate/checksums.h"
+#include "compression/deflate/encoder.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+inline int matchLength(const uint8_t *a, const uint8_t *b, int max) {
+    constexpr int word = sizeof(size_t);
+    int n = 0;
+    for (; n + word <= max; n += word)
+        if (const size_t difference = load<size_t>(a + n) ^ load<size_t>(b + n))
+            return n + __builtin_ctzl(difference) / 8;
+    while (n < max && a[n] == b[n]) n++;
+    return n;
+}
+
+struct Match {
+    int length;
+    uint32_t distance;
+};
+
+// Finds literals and matches in the source of one call. Level 0 looks at the last place with the same hash, level 1 at
+// up to 16. Level 2 looks at up to 512, and leaves a match for a longer one that begins a byte later.
+template <int level>
+class Search {
+  public:
+    Search(Encoder &s, const uint8_t *src, size_t length, bool fullFlush)
+        : s(s), src(src), window(s.window + (s.position - s.windowStart)), length(length), fullFlush(fullFlush) {}
+
+    // Returns how many bytes became pairs.
+    size_t run(LZ77Pair *&pairs, LZ77Pair *end) {
+        LZ77Pair *o = pairs;
+        size_t i = 0;
+        const auto putLiteral = [&] { store(o++, LZ77Pair{src[i++], 0}); };
+        const auto putMatch = [&](Match m) {
+            store(o++, LZ77Pair{static_cast<uint16_t>(m.length), static_cast<uint16_t>(m.distance)});
+            for (const size_t next = i + m.length; ++i < next;) enter(i);
+        };
+        Match match{0, 0};  // at i, for level 2 if it was found there ahead of time
+        while (i + kTail < length && o < end) {
+            const uint32_t distance = enter(i);
+            if (level < 2 || !match.length) match = find(i, distance, 2);
+            if (level < 2) {
+                match.length > 2 ? putMatch(match) : putLiteral();
+                continue;
+            }
+            const bool good = match.length > 3 || (match.length == 3 && match.distance <= 4096);
+            const Match next = find(i + 1, position(i + 1) - s.heads[hashAt(i + 1)], good ? match.length : 2);
+            if (good && next.length <= match.length) {
+                putMatch(match);
+                match.length = 0;
+            } else {
+                putLiteral();
+                match = next;
+            }
+        }
+        while (i < length && o < end) putLiteral();
+        pairs = o;
+        return i;
+    }
+
+    // Enters a position into the hash table and returns the distance to the last one there.
+    uint32_t enter(size_t i) {
+        const uint32_t here = position(i);
+        uint32_t &head = s.heads[hashAt(i)];
+        const uint32_t distance = here - head;
+        head = here;
+        if (level > 0) {
+            const uint32_t last = here - (distance < kWindowSize ? distance : kWindowSize);
+            s.links[here % kWindowSize] = last % 65536 | s.links[last % kWindowSize] << 16;
+        }
+        return distance;
+    }
+
+  private:
+    static constexpr size_t kTail = level == 2 ? 3 : 2;  // bytes at the end that no match reaches
+    static constexpr int kCandidates = level == 0 ? 1 : level == 1 ? 16 : 512;
+
+    uint32_t position(size_t i) const { return s.position + static_cast<uint32_t>(i); }
+
+    uint32_t hashAt(size_t i) const {
+        const uint8_t *const p = src + i;
+        if (level == 0) return (p[0] << 10 ^ p[1] << 5 ^ p[2]) % 32768;
+        return (load<uint16_t>(p) | p[2] << 16) * 0x9E3779B1u >> 17;
+    }
+
+    // The nearest of the longest matches among the candidates that are longer than `least`.
+    Match find(size_t i, uint32_t distance, int least) const {
+        Match best{least, 0};
+        const size_t left = length - i - kTail;
+        const int max = left < kMaxMatch ? static_cast<int>(left) : kMaxMatch;
+        // A full flush never refers to the first byte.
+        const uint32_t here = position(i);
+        const uint32_t farthest = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
+        if (distance > farthest || max < kMinMatch || max <= least) return best;
+
+        // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
+        const uint8_t *const p = src + i;
+        int offset = least == 2 ? 0 : least - 3;
+        uint32_t mask = least == 2 ? 0xFFFFFF : 0xFFFFFFFF, wanted = load<uint32_t>(p + offset) & mask;
+        const auto tryCandidate = [&] {
+            const uint8_t *const candidate = (distance > i ? window : src) + i - distance;
+            if ((load<uint32_t>(candidate + offset) & mask) != wanted) return;
+            const int n = matchLength(p, candidate, max);
+            if (n <= best.length) return;
+            best = {n, distance};
+            if (n == max) return;
+            offset = n - 3;
+            mask = 0xFFFFFFFF;
+            wanted = load<uint32_t>(p + offset);
+        };
+        for (int k = 0; k < kCandidates; k += 2) {
+            // One link leads to the next two candidates, since it takes longer to load than they.
+            const uint32_t link = level == 0 ? 0 : s.links[(here - distance) % kWindowSize];
+            tryCandidate();
+            if (level == 0 || best.length == max) break;
+            distance = static_cast<uint16_t>(here - link);
+            if (distance > farthest) break;
+            tryCandidate();
+            distance = static_cast<uint16_t>(here - (link >> 16));
+            if (best.length == max || distance > farthest) break;
+        }
+        return best;
+    }
+
+    Encoder &s;
+    const uint8_t *const src, *const window;  // the window's end, where the source continues it
+    const size_t length;
+    const bool fullFlush;
+};
+
+constexpr size_t kWindowRoom = sizeof(Encoder::window) - kMaxMatch;  // the start of a call's source follows
+
+// Keeps the last bytes of what was searched.
+void remember(Encoder &s, const uint8_t *src, size_t n) {
+    const size_t used = addToWindow(s.window, kWindowRoom, s.position - s.windowStart, src, n);
+    s.position += static_cast<uint32_t>(n);
+    s.windowStart = s.position - static_cast<uint32_t>(used);
+}
+
+}  // namespace
+
+KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t dictLen, LZ77State *pLZ77State) {
+    if (anyNull(pDict, pLZ77State)) return kroStatusNullPointer;
+    if (dictLen < 0) return kroStatusBadSize;
+    if (dictLen < kMinMatch) return kroStatusOk;
+    Encoder &s = *static_cast<Encoder *>(pLZ77State);
+    if (s.status != 0) return kroStatusError;
+    const size_t n = dictLen < static_cast<int32_t>(kWindowSize) ? dictLen : kWindowSize;
+    const uint8_t *const dict = pDict + dictLen - n;
+    clearHistory(s);
+    const auto enterAll = [&](auto search) {
+        for (size_t i = 0; i + 2 < n; i++) search.enter(i);
+    };
+    if (s.level == 0)
+        enterAll(Search<0>(s, dict, n, false));
+    else
+        enterAll(Search<1>(s, dict, n, false));
+    remember(s, dict, n);
+    return kroStatusOk;
+}
+
+KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppPairs, int32_t *pPairCount,
+                                     int32_t flush, LZ77State *pLZ77State) {
+    if (anyNull(ppSrc, ppPairs, pSrcLen, pPairCount) || anyNull(*ppPairs, pLZ77State)) return kroStatusNullPointer;
+    if (*pPairCount < 0 || *pSrcLen < 0) return kroStatusBadSize;
+    if (!*ppSrc && *pSrcLen > 0) return kroStatusNullPointer;
+    Encoder &s = *static_cast<Encoder *>(pLZ77State);
+    s.pendingInput = *pSrcLen;
+    if (*pPairCount == 0) return kroStatusDestinationFull;
+    const bool fullFlush = flush == kroFlushFull;
+    if (*pSrcLen == 0) {
+        if (fullFlush) clearHistory(s);
+        return kroStatusOk;
+    }
+    s.selectedMode = kNoBlock;  // it was for other pairs
+
+    const uint8_t *const src = *ppSrc;
+    const size_t length = *pSrcLen;
+    // Matches may run from the window into the source.
+    std::memcpy(s.window + (s.position - s.windowStart), src, length < kMaxMatch ? length : kMaxMatch);
+    LZ77Pair *pairs = *ppPairs, *const end = pairs + *pPairCount;
+    const size_t n = s.level == 0   ? Search<0>(s, src, length, fullFlush).run(pairs, end)
+                     : s.level == 1 ? Search<1>(s, src, length, fullFlush).run(pairs, end)
+                                    : Search<2>(s, src, length, fullFlush).run(pairs, end);
+    if (fullFlush)
+        clearHistory(s);
+    else
+        remember(s, src, n);
+
+    if (s.checksumKind == kroChecksumAdler32) s.checksum = updateAdler32(s.checksum, src, n);
+    if (s.checksumKind == kroChecksumCrc32) s.checksum = updateCrc32(s.checksum, src, n);
+    s.inputBytes += static_cast<uint32_t>(n);
+    s.pendingInput = static_cast<int32_t>(length - n);
+    *ppSrc += n;
+    *pSrcLen = s.pendingInput;
+    *ppPairs = pairs;
+    *pPairCount = static_cast<int32_t>(end - pairs);
+    return s.pendingInput ? kroStatusDestinationFull : kroStatusOk;
+}
+
+}  // namespace kro::KRO_VARIANT

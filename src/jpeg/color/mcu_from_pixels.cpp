@@ -1,0 +1,136 @@
+// Pixels to the 8x8 blocks of one minimum coded unit.
+#include "color/pixel_vectors.h"
+#include "color/ycbcr_rules.h"
+#include "jpeg/color/mcu.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace {
+
+template <class F, class Rule, int h, int v>
+void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
+#if KRO_WORDS
+    // A lane holds a row of 16 pixels, or two of 8. Rows whose chroma is averaged come one after the other.
+    constexpr int rows = h == 1 ? 2 * kLanes : v * kLanes;
+    constexpr ptrdiff_t blockRow = 16, secondRun = h == 1 ? kLanes * blockRow : 128, secondLane = v * blockRow;
+    const auto put = [](int16_t *block, ptrdiff_t index, Words low, Words high) {
+        char *p = reinterpret_cast<char *>(block) + 2 * index;
+        storeLanes<secondLane>(p, low.v), storeLanes<secondLane>(p + secondRun, high.v);
+    };
+    for (int row = 0; row < 8 * v; row += rows) {
+        Pixel<Words> sum{0, 0, 0, 0};
+        for (int j = 0; j < v; j++) {
+            const ptrdiff_t index = lumaIndex<h>(row + j, 0);
+            const Pixel<Bytes> c = loadPixels<F, h == 2>(src + step * (row + j), v * step, kLanes * step);
+            const Pixel<Words> low = lowWords(c), high = highWords(c);
+            put(dst[0], index, Rule::y(low), Rule::y(high));
+            if constexpr (F::kInks) put(dst[3], index, lowWords(c.k) - 128, highWords(c.k) - 128);
+            if constexpr (h == 1) {
+                put(dst[1], index, Rule::cb(low), Rule::cb(high));
+                put(dst[2], index, Rule::cr(low), Rule::cr(high));
+            } else {
+                sum = sum + sumPairs(c);
+            }
+        }
+        if constexpr (h == 2) {
+            storeVector(anyAddress(dst[1]) + 8 * (row / v), Rule::cb(sum).v);
+            storeVector(anyAddress(dst[2]) + 8 * (row / v), Rule::cr(sum).v);
+        }
+    }
+#else
+    const auto put = [&](int block, ptrdiff_t index, int value) { anyAddress(dst[block])[index].v = value; };
+    for (int i = 0; i < 64; i++) {
+        Pixel<int> sum{};
+        for (int k = 0; k < h * v; k++) {
+            const ptrdiff_t row = i / 8 * v + k / h, x = i % 8 * h + k % h;
+            const Pixel<int> c = readPixel<F>(&src, step * row, x);
+            sum = sum + c;
+            put(0, lumaIndex<h>(row, x), Rule::y(c));
+            if constexpr (F::kInks) put(3, lumaIndex<h>(row, x), c.k - 128);
+        }
+        put(1, i, Rule::cb(sum));
+        put(2, i, Rule::cr(sum));
+    }
+#endif
+}
+
+// rounds: whether q1 and later variants round to nearest. half: what they add to chroma before.
+template <class F, int h, int v, int half = 8192>
+KroStatus toMcu(const void *pSrc, int32_t srcStep, int16_t *const *pDst, bool rounds) {
+    constexpr int n = h * v / 2;
+    using Round = std::conditional_t<kVariant == 0, McuFloor<n>, McuRound<n, half>>;
+    const auto *src = static_cast<const uint8_t *>(pSrc);
+    if (rounds)
+        convert<F, Round, h, v>(src, srcStep, pDst);
+    else
+        convert<F, McuFloor<n>, h, v>(src, srcStep, pDst);
+    return kroStatusOk;
+}
+
+}  // namespace
+
+#define KRO_TO_MCU(name, Sample, F, h, v, ...)                                           \
+    KroStatus KRO_CALL name(const Sample *pSrc, int32_t srcStep, int16_t *const *pDst) { \
+        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);                     \
+        return status ? status : toMcu<F, h, v>(pSrc, srcStep, pDst, __VA_ARGS__);       \
+    }
+KRO_TO_MCU(kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 1, 1, true)
+KRO_TO_MCU(kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 1, true)
+KRO_TO_MCU(kroiRGBToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 2, aligned(pDst[0]))
+KRO_TO_MCU(kroiBGRToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 1, 1, true)
+KRO_TO_MCU(kroiBGRToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 1, true)
+KRO_TO_MCU(kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 2, aligned(pDst[0]))
+KRO_TO_MCU(kroiBGR555ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 1, 1, true)
+KRO_TO_MCU(kroiBGR555ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 1, true)
+KRO_TO_MCU(kroiBGR555ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 2, true)
+KRO_TO_MCU(kroiBGR565ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 1, 1, true)
+KRO_TO_MCU(kroiBGR565ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 1, true)
+KRO_TO_MCU(kroiBGR565ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 2, true)
+
+#define KRO_CMYK_TO_MCU(name, h, v, half, ...)                                                       \
+    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) {            \
+        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 4);                                 \
+        return status ? status : toMcu<Cmyk, h, v, half>(pSrc, srcStep, pDst, aligned(__VA_ARGS__)); \
+    }
+KRO_CMYK_TO_MCU(kroiCMYKToYCCK444LS_MCU_8u16s_C4P4R, 1, 1, 8133, pDst[0], pDst[1], pDst[2], pDst[3])
+KRO_CMYK_TO_MCU(kroiCMYKToYCCK422LS_MCU_8u16s_C4P4R, 2, 1, 8192, pDst[0], pDst[3])
+KRO_CMYK_TO_MCU(kroiCMYKToYCCK411LS_MCU_8u16s_C4P4R, 2, 2, 8192, pDst[0], pDst[3])
+
+#define KRO_SAMPLES_TO_MCU(name, h, v)                                                    \
+    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) { \
+        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);                      \
+        if (!status) convert<Rgb, Separate<h * v / 2>, h, v>(pSrc, srcStep, pDst);        \
+        return status;                                                                    \
+    }
+KRO_SAMPLES_TO_MCU(kroiSampleDown444LS_MCU_8u16s_C3P3R, 1, 1)
+KRO_SAMPLES_TO_MCU(kroiSampleDown422LS_MCU_8u16s_C3P3R, 2, 1)
+KRO_SAMPLES_TO_MCU(kroiSampleDown411LS_MCU_8u16s_C3P3R, 2, 2)
+
+// Rows of Y Cb Y Cr, 16 pixels wide.
+KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) {
+    if (const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3)) return status;
+    auto *y = anyAddress(pDst[0]), *cb = anyAddress(pDst[1]), *cr = anyAddress(pDst[2]);
+#if KRO_WORDS
+    for (ptrdiff_t row = 0; row < 8; row += kLanes) {
+        const uint8_t *p = rowAt(pSrc, srcStep, row);
+        const Words left = loadLanes(p, srcStep), right = loadLanes(p + 16, srcStep);
+        storeVector(y + 8 * row, ((left & 255) - 128).v);
+        storeVector(y + 8 * row + 64, ((right & 255) - 128).v);
+        const Words chroma = toBytes(left >> 8 & 255, right >> 8 & 255);
+        storeVector(cb + 8 * row, ((chroma & 255) - 128).v);
+        storeVector(cr + 8 * row, ((chroma >> 8 & 255) - 128).v);
+    }
+#else
+    for (ptrdiff_t row = 0; row < 8; row++) {
+        const uint8_t *p = rowAt(pSrc, srcStep, row);
+        for (ptrdiff_t x = 0; x < 16; x++) y[lumaIndex<2>(row, x)].v = p[2 * x] - 128;
+        for (ptrdiff_t x = 0; x < 8; x++) {
+            cb[8 * row + x].v = p[4 * x + 1] - 128;
+            cr[8 * row + x].v = p[4 * x + 3] - 128;
+        }
+    }
+#endif
+    return kroStatusOk;
+}
+
+}  // namespace kro::KRO_VARIANT

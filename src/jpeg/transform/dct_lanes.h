@@ -1,0 +1,341 @@
+// Blocks of 8x8 with a column in each 16-bit lane: the arithmetic of q1 to q6, with the functions of dct_generic.h.
+// Column passes add and subtract with saturation, so their order counts.
+#pragma once
+
+#include "jpeg/transform/quantise.h"
+#include "simd/registers.h"
+
+namespace kro::KRO_VARIANT {
+
+struct Block {
+    __m128i row[8];
+};
+
+inline Block loadBlock(const int16_t *src) {
+    Block b;
+    for (int i = 0; i < 8; i++) b.row[i] = load16Bytes(src + 8 * i);
+    return b;
+}
+
+inline Block loadSamples(const uint8_t *src, ptrdiff_t step) {
+    Block b;
+    for (int i = 0; i < 8; i++)
+        b.row[i] = _mm_sub_epi16(widenLow8u(load8Bytes(rowAt(src, step, i))), _mm_set1_epi16(128));
+    return b;
+}
+
+inline void storeBlock(const Block &b, int16_t *dst) {
+    for (int i = 0; i < 8; i++) store16Bytes(dst + 8 * i, b.row[i]);
+}
+
+inline __m128i levelShifted(__m128i row) {
+    const __m128i shifted = _mm_adds_epi16(row, _mm_set1_epi16(128));
+    return _mm_packus_epi16(shifted, shifted);
+}
+
+inline void storeSamples(const Block &b, uint8_t *dst, ptrdiff_t step) {
+    for (int i = 0; i < 8; i++) store8Bytes(rowAt(dst, step, i), levelShifted(b.row[i]));
+}
+
+// Products beyond 16 bits saturate or wrap.
+inline __m128i dequantisedRow(const int16_t *src, const uint16_t *table, bool saturated) {
+    const __m128i c = load16Bytes(src), t = load16Bytes(table), low = _mm_mullo_epi16(c, t);
+    if (!saturated) return low;
+    const __m128i high = _mm_mulhi_epi16(c, t);
+    return _mm_packs_epi32(_mm_unpacklo_epi16(low, high), _mm_unpackhi_epi16(low, high));
+}
+
+inline Block dequantise(const int16_t *src, const uint16_t *table, bool saturated) {
+    Block b;
+    for (int i = 0; i < 8; i++) b.row[i] = dequantisedRow(src + 8 * i, table + 8 * i, saturated);
+    return b;
+}
+
+// Two rows at once: one register where the variant has 32 bytes, else two.
+#ifdef __AVX2__
+using RowPair = __m256i;
+inline RowPair joined(__m128i a, __m128i b) { return _mm256_inserti128_si256(_mm256_castsi128_si256(a), b, 1); }
+inline __m128i first(RowPair v) { return _mm256_castsi256_si128(v); }
+inline __m128i second(RowPair v) { return _mm256_extracti128_si256(v, 1); }
+#define KRO_OF_PAIRS(operation) \
+    inline RowPair operation(RowPair a, RowPair b) { return _mm256_##operation(a, b); }
+#define KRO_OF_PAIR(operation)            \
+    template <int n>                      \
+    inline RowPair operation(RowPair a) { \
+        return _mm256_##operation(a, n);  \
+    }
+#else
+struct RowPair {
+    __m128i a, b;
+};
+inline RowPair joined(__m128i a, __m128i b) { return {a, b}; }
+inline __m128i first(RowPair v) { return v.a; }
+inline __m128i second(RowPair v) { return v.b; }
+#define KRO_OF_PAIRS(operation) \
+    inline RowPair operation(RowPair a, RowPair b) { return {_mm_##operation(a.a, b.a), _mm_##operation(a.b, b.b)}; }
+#define KRO_OF_PAIR(operation)                                     \
+    template <int n>                                               \
+    inline RowPair operation(RowPair a) {                          \
+        return {_mm_##operation(a.a, n), _mm_##operation(a.b, n)}; \
+    }
+#endif
+KRO_OF_PAIRS(add_epi16)
+KRO_OF_PAIRS(add_epi32)
+KRO_OF_PAIRS(adds_epi16)
+KRO_OF_PAIRS(madd_epi16)
+KRO_OF_PAIRS(mulhi_epi16)
+KRO_OF_PAIRS(mullo_epi16)
+KRO_OF_PAIRS(packs_epi32)
+KRO_OF_PAIRS(sub_epi32)
+KRO_OF_PAIRS(subs_epi16)
+KRO_OF_PAIRS(unpackhi_epi16)
+KRO_OF_PAIRS(unpackhi_epi64)
+KRO_OF_PAIRS(unpacklo_epi16)
+KRO_OF_PAIRS(unpacklo_epi64)
+KRO_OF_PAIR(shuffle_epi32)
+KRO_OF_PAIR(shufflehi_epi16)
+KRO_OF_PAIR(shufflelo_epi16)
+KRO_OF_PAIR(srai_epi16)
+KRO_OF_PAIR(srai_epi32)
+KRO_OF_PAIR(srli_epi16)
+KRO_OF_PAIR(srli_epi32)
+KRO_OF_PAIR(slli_epi32)
+#undef KRO_OF_PAIRS
+#undef KRO_OF_PAIR
+
+inline RowPair twice(__m128i v) { return joined(v, v); }
+inline RowPair loadPair(const void *p) {
+    return joined(load16Bytes(p), load16Bytes(static_cast<const char *>(p) + 16));
+}
+
+// As quantised() for each coefficient.
+inline void quantise(Block &b, const uint16_t *table) {
+    const auto rounded = [](RowPair p) {
+        const RowPair odd = srli_epi32<31>(slli_epi32<16>(p));
+        return srai_epi32<15>(add_epi32(add_epi32(p, twice(_mm_set1_epi32(16383))), odd));
+    };
+    for (int i = 0; i < 8; i += 2) {
+        // The table is unsigned: where its highest bit is set, the signed product lacks c << 16.
+        const RowPair c = joined(b.row[i], b.row[i + 1]), t = loadPair(table + 8 * i), low = mullo_epi16(c, t);
+        const RowPair missing = mullo_epi16(c, srli_epi16<15>(t)), high = add_epi16(mulhi_epi16(c, t), missing);
+        const RowPair q = packs_epi32(rounded(unpacklo_epi16(low, high)), rounded(unpackhi_epi16(low, high)));
+        b.row[i] = first(q);
+        b.row[i + 1] = second(q);
+    }
+}
+
+inline __m128i add(__m128i a, __m128i b) { return _mm_adds_epi16(a, b); }
+inline __m128i sub(__m128i a, __m128i b) { return _mm_subs_epi16(a, b); }
+
+// v * k / 65536; k may have 16 bits.
+template <int k>
+inline __m128i times(__m128i v) {
+    const __m128i product = _mm_mulhi_epi16(v, _mm_set1_epi16(static_cast<int16_t>(k)));
+    return k < 32768 ? product : add(product, v);
+}
+
+constexpr int kTan1 = 13036, kTan2 = 27146, kTan3 = 43790, kCos4 = 46341;  // of pi / 16
+
+// The weights of a row's inputs, by pairs of inputs: pair i of the eight lanes goes into four sums with weights[i].
+struct alignas(16) RowWeights {
+    int16_t pair[4][8];
+};
+
+template <int pair>
+inline RowPair weighted(RowPair x, const RowWeights &weights) {
+    return madd_epi16(shuffle_epi32<pair * 0x55>(x), twice(load16Bytes(weights.pair[pair])));
+}
+
+// Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share cosines, which carry the scale that the columns expect.
+constexpr int16_t kRowCosines[4][8] = {{0, 22725, 21407, 19266, 16384, 12873, 8867, 4520},
+                                       {0, 31521, 29692, 26722, 22725, 17855, 12299, 6270},
+                                       {0, 29692, 27969, 25172, 21407, 16819, 11585, 5906},
+                                       {0, 26722, 25172, 22654, 19266, 15137, 10426, 5315}};
+constexpr int kPartner[4] = {4, 7, 6, 5};
+
+constexpr RowWeights forwardWeights(const int16_t (&c)[8]) {
+    const auto n = [](int v) { return static_cast<int16_t>(-v); };
+    return {{{c[4], c[4], c[1], c[3], c[2], c[6], c[3], n(c[7])},
+             {c[4], c[4], c[5], c[7], n(c[6]), n(c[2]), n(c[1]), n(c[5])},
+             {c[4], n(c[4]), c[5], n(c[1]), c[6], n(c[2]), c[7], n(c[5])},
+             {n(c[4]), c[4], c[7], c[3], c[2], n(c[6]), c[3], n(c[1])}}};
+}
+
+constexpr RowWeights inverseWeights(const int16_t (&c)[8]) {
+    const auto n = [](int v) { return static_cast<int16_t>(-v); };
+    return {{{c[4], c[2], c[4], c[6], c[4], n(c[6]), c[4], n(c[2])},
+             {c[1], c[3], c[3], n(c[7]), c[5], n(c[1]), c[7], n(c[5])},
+             {c[4], c[6], n(c[4]), n(c[2]), n(c[4]), c[2], c[4], n(c[6])},
+             {c[5], c[7], n(c[1]), n(c[5]), c[7], c[3], c[3], n(c[1])}}};
+}
+
+constexpr RowWeights kForwardWeights[4] = {forwardWeights(kRowCosines[0]), forwardWeights(kRowCosines[1]),
+                                           forwardWeights(kRowCosines[2]), forwardWeights(kRowCosines[3])};
+constexpr RowWeights kInverseWeights[4] = {inverseWeights(kRowCosines[0]), inverseWeights(kRowCosines[1]),
+                                           inverseWeights(kRowCosines[2]), inverseWeights(kRowCosines[3])};
+
+inline RowPair forwardRows(RowPair y, const RowWeights &weights) {
+    const RowPair reversed = shufflelo_epi16<0x1B>(unpackhi_epi64(y, y));
+    const RowPair s = unpacklo_epi64(adds_epi16(y, reversed), subs_epi16(y, reversed));  // four sums, four differences
+    const RowPair outer = shuffle_epi32<0x88>(s), inner = shuffle_epi32<0xDD>(s);
+    const auto sum = [&](int a, int b) {
+        const RowPair p = add_epi32(madd_epi16(outer, twice(load16Bytes(weights.pair[a]))),
+                                    madd_epi16(inner, twice(load16Bytes(weights.pair[b]))));
+        return srai_epi32<20>(add_epi32(p, twice(_mm_set1_epi32(1 << 19))));
+    };
+    return packs_epi32(sum(0, 1), sum(2, 3));
+}
+
+inline void forward(Block &b) {
+    __m128i *const x = b.row;
+    const auto shift = [](__m128i v, int n) { return _mm_slli_epi16(v, n); };
+    const __m128i one = _mm_set1_epi16(1);
+    const __m128i s07 = add(x[0], x[7]), s16 = add(x[1], x[6]), s25 = add(x[2], x[5]), s34 = add(x[3], x[4]);
+    const __m128i d07 = shift(sub(x[0], x[7]), 3), d34 = shift(sub(x[3], x[4]), 3);
+    const __m128i d16 = shift(sub(x[1], x[6]), 4), d25 = shift(sub(x[2], x[5]), 4);
+    const __m128i e2 = add(shift(s16, 3), shift(s25, 3)), e3 = sub(shift(s16, 3), shift(s25, 3));
+    // The two forms differ for samples beyond 1023.
+    constexpr bool shiftFirst = kVariant >= 5;
+    const __m128i e0 = shiftFirst ? add(shift(s07, 3), shift(s34, 3)) : shift(add(s07, s34), 3);
+    const __m128i e1 = shiftFirst ? sub(shift(s07, 3), shift(s34, 3)) : shift(sub(s07, s34), 3);
+    const __m128i p = _mm_or_si128(times<kCos4 / 2>(add(d16, d25)), one), m = times<kCos4 / 2>(sub(d16, d25));
+    const __m128i u = add(d34, m), v = sub(d34, m), w = add(d07, p), z = sub(d07, p);
+    x[0] = add(e0, e2);
+    x[1] = _mm_or_si128(add(times<kTan1>(u), w), one);
+    x[2] = _mm_or_si128(add(times<kTan2>(e3), e1), one);
+    x[3] = sub(z, times<kTan3>(v));
+    x[4] = sub(e0, e2);
+    x[5] = add(times<kTan3>(z), v);
+    x[6] = _mm_or_si128(sub(times<kTan2>(e1), e3), one);
+    x[7] = sub(times<kTan1>(w), u);
+    for (int i = 0; i < 4; i++) {
+        const int partner = kPartner[i];
+        const RowPair rows = forwardRows(joined(x[i], x[partner]), kForwardWeights[i]);
+        x[i] = first(rows);
+        x[partner] = second(rows);
+    }
+}
+
+// Inputs 0 2 1 3 4 6 5 7, so that pairs are all even or all odd.
+inline RowPair evenAndOddPairs(RowPair x) { return shufflehi_epi16<0xD8>(shufflelo_epi16<0xD8>(x)); }
+
+inline RowPair inverseRows(RowPair x, const RowWeights &weights, int rounder, int partnersRounder) {
+    x = evenAndOddPairs(x);
+    const RowPair rounders = joined(_mm_set1_epi32(rounder), _mm_set1_epi32(partnersRounder));
+    const RowPair even = add_epi32(add_epi32(weighted<0>(x, weights), weighted<2>(x, weights)), rounders);
+    const RowPair odd = add_epi32(weighted<1>(x, weights), weighted<3>(x, weights));
+    return packs_epi32(srai_epi32<11>(add_epi32(even, odd)), shuffle_epi32<0x1B>(srai_epi32<11>(sub_epi32(even, odd))));
+}
+
+// The odd rows of a column pass, rotated: sums and differences of rows 1 and 7, 3 and 5.
+struct OddRows {
+    __m128i s17, d17, s35, d35;
+};
+
+inline OddRows oddRows(const __m128i *r) {
+    return {add(r[1], times<kTan1>(r[7])), sub(times<kTan1>(r[1]), r[7]), add(r[3], times<kTan3>(r[5])),
+            sub(r[5], times<kTan3>(r[3]))};
+}
+
+inline void inverse(Block &b) {
+    constexpr int rounders[8] = {65536, 2901, 2260, 1704, 1024, 455, 512, 373};
+    __m128i *const r = b.row;
+    for (int i = 0; i < 4; i++) {
+        const int partner = kPartner[i];
+        const RowPair rows = inverseRows(joined(r[i], r[partner]), kInverseWeights[i], rounders[i], rounders[partner]);
+        r[i] = first(rows);
+        r[partner] = second(rows);
+    }
+    const OddRows o = oddRows(r);
+    const __m128i b0 = add(o.s17, o.s35), t1 = sub(o.s17, o.s35), b3 = add(o.d17, o.d35), t2 = sub(o.d17, o.d35);
+    const __m128i b1 = times<kCos4>(add(t1, t2)), b2 = times<kCos4>(sub(t1, t2));
+    const __m128i s26 = add(r[2], times<kTan2>(r[6])), d26 = sub(times<kTan2>(r[2]), r[6]);
+    const __m128i s04 = add(r[0], r[4]), d04 = sub(r[0], r[4]);
+    const __m128i even[4] = {add(s04, s26), add(d04, d26), sub(d04, d26), sub(s04, s26)}, odd[4] = {b0, b1, b2, b3};
+    for (int i = 0; i < 4; i++) {
+        r[i] = _mm_srai_epi16(add(even[i], odd[i]), 6);
+        r[7 - i] = _mm_srai_epi16(sub(even[i], odd[i]), 6);
+    }
+}
+
+template <int corner>
+inline void inverseCorner(Block &b) {
+    const __m128i inside = _mm_srli_si128(_mm_set1_epi16(-1), 16 - 2 * corner);
+    for (int i = 0; i < 8; i++) b.row[i] = i < corner ? _mm_and_si128(b.row[i], inside) : _mm_setzero_si128();
+    inverse(b);
+}
+
+// The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror.
+constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8]) {
+    RowWeights w = {};
+    for (int i = 0; i < 8; i++) {
+        const int sign = i % 2 ? -1 : 1;
+        const int outputs[4] = {a[i], b[i], sign * b[i], sign * a[i]};
+        for (int j = 0; j < 4; j++) w.pair[i / 2][2 * j + i % 2] = static_cast<int16_t>(outputs[j]);
+    }
+    return w;
+}
+
+constexpr RowWeights kHalfWeights[4] = {meanWeights({16384, 20995, 15137, 7373, 0, -4926, -6270, -4176},
+                                                    {16384, 8697, -15137, -17799, 0, 11893, 6270, -1730}),
+                                        meanWeights({22725, 29121, 20995, 10226, 0, -6833, -8697, -5793},
+                                                    {22725, 12063, -20995, -24688, 0, 16496, 8697, -2399}),
+                                        meanWeights({21407, 27432, 19777, 9633, 0, -6436, -8192, -5457},
+                                                    {21407, 11363, -19777, -23256, 0, 15539, 8192, -2260}),
+                                        meanWeights({19266, 24688, 17799, 8669, 0, -5793, -7373, -4911},
+                                                    {19266, 10226, -17799, -20929, 0, 13985, 7373, -2034})};
+
+// The two outputs stand in the outer lanes.
+constexpr RowWeights kQuarterWeights[4] = {meanWeights({16384, 14846, 0, -5213, 0, 3483, 0, -2953}, {}),
+                                           meanWeights({22725, 20592, 0, -7231, 0, 4832, 0, -4096}, {}),
+                                           {},
+                                           meanWeights({19266, 17457, 0, -6130, 0, 4096, 0, -3472}, {})};
+
+template <int size>
+inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
+    constexpr bool half = size == 4;
+    constexpr int rounders[8] = {half ? 66560 : 67072, 5802, 4520, 3408, 0, 910, 1024, 746};
+    __m128i r[8];
+    for (int i = 0; i < 4; i++) {
+        if (!half && i == 2) continue;  // averaged to nothing, as is row 4
+        const int partner = kPartner[i];
+        const RowWeights &weights = (half ? kHalfWeights : kQuarterWeights)[i];
+        const RowPair x = joined(b.row[i], b.row[partner]);
+        const RowPair left = add_epi32(weighted<0>(x, weights), weighted<1>(x, weights));
+        const RowPair right = add_epi32(weighted<2>(x, weights), weighted<3>(x, weights));
+        const RowPair rounder = joined(_mm_set1_epi32(rounders[i]), _mm_set1_epi32(rounders[partner]));
+        const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, right), rounder));
+        const RowPair rows = packs_epi32(sum, sum);
+        r[i] = first(rows);
+        r[partner] = second(rows);
+    }
+    const OddRows o = oddRows(r);
+    const __m128i s = add(o.s35, o.s17), d = sub(o.s17, o.s35), sum = add(o.d17, o.d35), difference = sub(o.d17, o.d35);
+    const __m128i r0 = add(r[0], r[0]);
+    // Two output rows in a register, from here on.
+    const auto rows = [](__m128i a, __m128i b) { return _mm_unpacklo_epi64(a, b); };
+    __m128i even, odd;
+    if constexpr (half) {
+        const __m128i e = add(sub(times<kTan2>(r[2]), r[6]), add(times<kTan2>(r[6]), r[2]));
+        even = rows(add(r0, e), sub(r0, e));
+        odd = add(times<kCos4>(rows(add(d, difference), sub(d, difference))), rows(s, sum));
+    } else {
+        const __m128i e = times<kCos4>(d);
+        even = add(r0, r0);
+        odd = add(add(s, sum), add(e, e));
+    }
+    const auto shifted = [](__m128i v) { return add(_mm_srai_epi16(v, half ? 6 : 7), _mm_set1_epi16(128)); };
+    const __m128i means = _mm_packus_epi16(shifted(add(even, odd)), shifted(sub(even, odd)));
+    if constexpr (half) {
+        store4Bytes(dst, means);
+        store4Bytes(rowAt(dst, step, 1), _mm_srli_si128(means, 4));
+        store4Bytes(rowAt(dst, step, 2), _mm_srli_si128(means, 12));
+        store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
+    } else {
+        const auto outer = [](uint32_t v) { return static_cast<uint16_t>((v & 0xFF) | v >> 24 << 8); };
+        store(dst, outer(_mm_cvtsi128_si32(means)));
+        store(rowAt(dst, step, 1), outer(_mm_cvtsi128_si32(_mm_srli_si128(means, 8))));
+    }
+}
+
+}  // namespace kro::KRO_VARIANT

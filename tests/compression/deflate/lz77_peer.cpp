@@ -1,0 +1,136 @@
+// zlib and libdeflate judge the deflate coders.
+#include <libdeflate.h>
+#include <zlib.h>
+
+#include "streams.h"
+
+namespace {
+
+Bytes gunzip(const Bytes &stream, size_t size) {
+    Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255}, out(size + 1);
+    file.insert(file.end(), stream.begin(), stream.end());
+    z_stream z{};
+    inflateInit2(&z, 31);
+    z.next_in = file.data();
+    z.avail_in = file.size();
+    z.next_out = out.data();
+    z.avail_out = out.size();
+    EXPECT_EQ(inflate(&z, Z_FINISH), Z_STREAM_END) << (z.msg ? z.msg : "");
+    EXPECT_EQ(z.avail_in, 0);
+    out.resize(z.total_out);
+    inflateEnd(&z);
+    return out;
+}
+
+// A raw stream, with flushes on the way.
+Bytes zlibDeflate(const Bytes &data, const Bytes &dictionary = {}) {
+    Bytes stream(2 * data.size() + 10000);
+    z_stream z{};
+    deflateInit2(&z, randomBetween(0, 9), Z_DEFLATED, -15, randomBetween(1, 9), randomBetween<int>(0, Z_FIXED));
+    if (!dictionary.empty()) deflateSetDictionary(&z, dictionary.data(), dictionary.size());
+    z.next_in = const_cast<uint8_t *>(data.data());
+    z.next_out = stream.data();
+    z.avail_out = stream.size();
+    for (size_t left = data.size(); left;) {
+        z.avail_in = randomBetween<size_t>(1, left);
+        left -= z.avail_in;
+        deflate(&z, randomBetween<int>(Z_NO_FLUSH, Z_FULL_FLUSH));
+    }
+    EXPECT_EQ(deflate(&z, Z_FINISH), Z_STREAM_END);
+    stream.resize(z.total_out);
+    deflateEnd(&z);
+    return stream;
+}
+
+Bytes libdeflateDeflate(const Bytes &data) {
+    const auto compressor = libdeflate_alloc_compressor(randomBetween(0, 12));
+    Bytes stream(libdeflate_deflate_compress_bound(compressor, data.size()));
+    stream.resize(libdeflate_deflate_compress(compressor, data.data(), data.size(), stream.data(), stream.size()));
+    libdeflate_free_compressor(compressor);
+    return stream;
+}
+
+// Mostly small pieces, down to single bytes.
+Sizes anySizes(int i) {
+    const int most = i % 10 ? 200 : 70000;
+    return {randomBetween(1, most), randomBetween(1, most), randomBetween(1, most)};
+}
+
+size_t anyLength(int i) { return randomBetween(0, i % 10 ? 2000 : 100000); }
+
+}  // namespace
+
+TEST(LZ77Peers, EncodedInAnyOrder) {
+    forEachVariant([](int) {
+        for (int i = 0; i < 100; i++) {
+            const int level = i % 3;
+            const Bytes data = makeData(anyLength(i));
+            const State s = newEncoder(level, kroChecksumCrc32);
+            const Bytes stream = encode(data, anySizes(i), s.get(), true);
+            ASSERT_TRUE(gunzip(stream, data.size()) == data) << i;
+        }
+    });
+}
+
+TEST(LZ77Peers, DecodesTheirStreams) {
+    forEachVariant([](int) {
+        const State s = newDecoder();
+        for (int i = 0; i < 100; i++) {
+            const Bytes data = makeData(anyLength(i));
+            const Bytes dictionary = makeData(i % 7 ? 0 : randomBetween(1, 40000));
+            Bytes stream = i % 2 && dictionary.empty() ? libdeflateDeflate(data) : zlibDeflate(data, dictionary);
+            const size_t length = stream.size();
+            stream.resize(length + randomBetween(0, 20), 0x55);  // a trailer
+
+            krosDecodeLZ77Reset_8u(s.get());
+            if (!dictionary.empty()) krosDecodeLZ77SetDictionary_8u(dictionary.data(), dictionary.size(), s.get());
+            Sizes sizes = anySizes(i);
+            if (i % 2) sizes.pairs = 0;
+            const Decoded d = decode(stream, sizes, s.get());
+            ASSERT_EQ(d.status, kroStatusStreamEnd) << i;
+            ASSERT_EQ(d.used, length) << i;
+            ASSERT_TRUE(d.bytes == data) << i;
+        }
+    });
+}
+
+TEST(LZ77Peers, RefusesWhatZlibRefuses) {
+    int ends = 0, errors = 0;
+    forEachVariant([&](int) {
+        const State s = newDecoder();
+        for (int i = 0; i < 500; i++) {
+            Bytes stream = zlibDeflate(makeData(randomBetween(0, 1000)));
+            for (int k = randomBetween(1, 3); k; k--)
+                stream[randomBetween<size_t>(0, k % 2 ? stream.size() - 1 : std::min<size_t>(stream.size() - 1, 60))] ^=
+                    1 << randomBetween(0, 7);
+
+            Bytes expected(100000);
+            z_stream z{};
+            inflateInit2(&z, -15);
+            z.next_in = stream.data();
+            z.avail_in = stream.size();
+            z.next_out = expected.data();
+            z.avail_out = expected.size();
+            const int result = inflate(&z, Z_SYNC_FLUSH);
+            expected.resize(z.total_out);
+            const std::string message = z.msg ? z.msg : "";
+            inflateEnd(&z);
+
+            krosDecodeLZ77Reset_8u(s.get());
+            Sizes sizes = anySizes(i);
+            if (i % 2) sizes.pairs = 0;
+            const Decoded d = decode(stream, sizes, s.get());
+            ASSERT_FALSE(HasFailure()) << i;
+            // These it refuses ahead of time; here they fail when they are used.
+            if (message == "too many length or distance symbols" || message == "invalid code -- missing end-of-block")
+                continue;
+            ASSERT_EQ(d.status == kroStatusStreamEnd, result == Z_STREAM_END) << i << message;
+            ASSERT_EQ(d.status < 0, result == Z_DATA_ERROR) << i << message;
+            if (result == Z_STREAM_END) ASSERT_EQ(stream.size() - d.used, z.avail_in) << i;
+            ASSERT_TRUE(d.bytes == expected) << i << message;
+            (result == Z_STREAM_END ? ends : errors)++;
+        }
+    });
+    EXPECT_GT(ends, 100);
+    EXPECT_GT(errors, 100);
+}
