@@ -1,7 +1,7 @@
 #!/usr/bin/env bash
-# Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Installs the
-# Debian packages that are missing.
-#   tools/test.sh [native|sanitizers|windows ...]
+# Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Fails on
+# warnings, too, and on sources that clang-format would change. Installs the Debian packages that are missing.
+#   tools/test.sh [format|native|sanitizers|windows ...]
 # The other stages, examples, windows-examples and benchmarks, are for the scripts beside this one.
 set -euo pipefail
 cd "$(dirname "$0")/.."
@@ -26,7 +26,7 @@ install() {
 }
 
 compile() {  # folder, target, then options for cmake
-    cmake -S . -G Ninja -B "$1" "${@:3}" >/dev/null
+    cmake -S . -G Ninja -B "$1" -DCMAKE_COMPILE_WARNING_AS_ERROR=ON "${@:3}" >/dev/null
     cmake --build "$1" --target "$2" -- --quiet
 }
 
@@ -40,6 +40,11 @@ examples() {
 benchmarks() {
     install "${packages[@]}" "${benchmark_packages[@]}"
     compile build benchmarks
+}
+
+format() {
+    install clang-format
+    find include src tests bench examples -name '*.[ch]' -o -name '*.cpp' | xargs clang-format --dry-run --Werror
 }
 
 native() {
@@ -86,7 +91,7 @@ windows() {
     check build-windows
 }
 
-[ $# -gt 0 ] || set -- native sanitizers windows
+[ $# -gt 0 ] || set -- format native sanitizers windows
 for stage; do
     printf '\n== %s\n' "$stage"
     SECONDS=0

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace color;
+
 namespace {
 
 // The columns in whole groups, width & -12 or width & -24, are those in 16s or 32s and a last quarter of that.

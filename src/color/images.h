@@ -3,7 +3,7 @@
 
 #include "simd/words.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 inline KroStatus checkImage(bool null, int32_t srcStep, int32_t dstStep, ImageSize size) {
     if (null) return kroStatusNullPointer;
@@ -48,4 +48,4 @@ inline void convertRow(const Image &image, ptrdiff_t row, ptrdiff_t width) {
     image.template convert<typename R::Rest>(row, body, width);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

@@ -8,7 +8,7 @@
 
 #if KRO_WORDS
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 struct alignas(16) Shuffle {
     int8_t from[16];
@@ -17,6 +17,9 @@ struct alignas(16) Shuffle {
 };
 
 // Words of all channels, as for one.
+using KRO_VARIANT::highWords;
+using KRO_VARIANT::lowWords;
+using KRO_VARIANT::sumPairs;
 inline Pixel<Words> lowWords(const Pixel<Bytes> &c) { return {lowWords(c.r), lowWords(c.g), lowWords(c.b), 0}; }
 inline Pixel<Words> highWords(const Pixel<Bytes> &c) { return {highWords(c.r), highWords(c.g), highWords(c.b), 0}; }
 inline Pixel<Words> sumPairs(const Pixel<Bytes> &c) { return {sumPairs(c.r), sumPairs(c.g), sumPairs(c.b), 0}; }
@@ -150,6 +153,6 @@ inline Pixel<Bytes> addChroma(Words yLow, const Pixel<Words> &low, Words yHigh, 
     return {toBytes<Rule::kLevel>(p.r, q.r), toBytes<Rule::kLevel>(p.g, q.g), toBytes<Rule::kLevel>(p.b, q.b), k};
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color
 
 #endif

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 // The channels of one pixel (int) or of a register full of pixels. The fourth is black or alpha.
 template <class T>
@@ -92,4 +92,4 @@ inline void writePixel(uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, co
     }
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

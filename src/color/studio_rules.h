@@ -4,7 +4,7 @@
 
 #include "color/ycbcr_rules.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 // The weights of Y add up to less than one here.
 inline constexpr Weights kStudioWeights{16, 0, 0, 9699, 19071, 24117, 4653};
@@ -72,4 +72,4 @@ using StudioFloor = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608761, 88
 using StudioCentred = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608704, 8887744, -18140352>;
 using StudioRound = StudioQ16<76282, 104593, 25689, 53279, 132184, -14575648, 8920160, -18107296>;
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

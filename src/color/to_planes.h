@@ -4,7 +4,7 @@
 #include "color/images.h"
 #include "color/pixel_vectors.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 // One chroma sample for h x v pixels; v = 0 stands for a single destination plane of Y Cb Y Cr.
 template <class F, int h, int v, bool hasChroma = true>
@@ -76,4 +76,4 @@ struct ToPlanes {
     }
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

@@ -10,7 +10,7 @@
 #include "core/arithmetic.h"
 #include "simd/words.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 // In units of 2^-bits. The weights of Y add up to one and those of Cb and Cr to zero. So it is enough to weigh two
 // differences of channels, with the weights given here, none of which needs more than 16 bits.
@@ -250,4 +250,4 @@ struct McuJoined {
     }
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

@@ -26,6 +26,8 @@ struct __attribute__((packed)) HuffState {
 
 namespace kro::KRO_VARIANT {
 
+using namespace compression;
+
 namespace {
 
 constexpr int32_t kStateSize = 2596;  // what callers are told to allocate

@@ -2,7 +2,7 @@
 
 #include <utility>
 
-namespace kro {
+namespace kro::compression {
 
 void sortByFrequency(SymbolFreq *f, int count) {
     int low = 0, high = count - 1;
@@ -52,4 +52,4 @@ int buildCodeLengths(SymbolFreq *f, int count, uint32_t *lengths) {
     return static_cast<int>(length);
 }
 
-}  // namespace kro
+}  // namespace kro::compression

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro {
+namespace kro::compression {
 
 struct SymbolFreq {
     int32_t symbol;
@@ -18,4 +18,4 @@ void sortByFrequency(SymbolFreq *f, int count);
 // and uses up `f`.
 int buildCodeLengths(SymbolFreq *f, int count, uint32_t *lengths);
 
-}  // namespace kro
+}  // namespace kro::compression

@@ -31,7 +31,4 @@ inline int32_t roundNearest(double v) {
     return static_cast<int32_t>(v + k - k);
 }
 
-// The nearest byte, halves up, also where a sum falls just short of a half.
-inline uint8_t roundByte(double v) { return saturate<uint8_t>(static_cast<int32_t>(v + 0.5000001)); }
-
 }  // namespace kro::KRO_VARIANT

@@ -50,3 +50,26 @@ struct Signature<R KRO_CALL(A...)> {
 };
 
 }  // namespace kro
+
+// Kernels that no export reaches stand in one constant table for each variant: `extern const Type table = {...};` in the
+// variant's own namespace. Placed in a common source, outside all namespaces, this defines the function that hands the
+// tables out, `const Type &accessor(int variant)` in the namespace kro.
+#define KRO_TABLES(Type, table, accessor)                                                                 \
+    KRO_DECLARE_TABLE(q0, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q1, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q2, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q3, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q4, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q5, Type, table)                                                                    \
+    KRO_DECLARE_TABLE(q6, Type, table)                                                                    \
+    namespace kro {                                                                                       \
+    const Type &accessor(int variant) {                                                                   \
+        static const Type *const tables[kVariantCount] = {&q0::table, &q1::table, &q2::table, &q3::table, \
+                                                          &q4::table, &q5::table, &q6::table};            \
+        return *tables[variant];                                                                          \
+    }                                                                                                     \
+    }
+#define KRO_DECLARE_TABLE(group, Type, table) \
+    namespace kro::group {                    \
+    extern const Type table;                  \
+    }

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::dv {
 
 // An entry of a table that is looked up by the next bits: the code's length, how many coefficients it skips and 64
 // times the one it brings. Entries that no code fills have a length that no block holds.
@@ -64,4 +64,4 @@ inline constexpr uint8_t kScans[128] = {
     17, 49, 10, 42, 3,  35, 4,  36, 11, 43, 18, 50, 25, 57, 26, 58, 19, 51, 12, 44, 5,  37, 6,  38, 13, 45,
     20, 52, 27, 59, 28, 60, 21, 53, 14, 46, 7,  39, 15, 47, 22, 54, 29, 61, 30, 62, 23, 55, 31, 63};
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::dv

@@ -11,6 +11,8 @@ namespace {
 
 #if KRO_SIMD
 
+using namespace jpeg;
+
 // The rows come out scaled as forwardRows() takes them.
 inline void forward248(int16_t *p) {
     const Block samples = loadBlock(p);

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace dv;
+
 namespace {
 
 // Wider tables can't be meant: the decoders look up 9 bits.

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace dv;
+
 namespace {
 
 constexpr int kMacroblocks = 5, kMacroblockBytes = 80, kSegmentBytes = kMacroblocks * kMacroblockBytes;

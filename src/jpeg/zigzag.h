@@ -3,7 +3,7 @@
 
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 // The place in a block of each coefficient of a scan. Runs of damaged streams lead up to 16 places further.
 constexpr uint8_t kZigzag[80] = {
@@ -84,4 +84,4 @@ class Places {
     int base = 0;
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

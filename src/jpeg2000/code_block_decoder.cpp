@@ -10,11 +10,13 @@ struct __attribute__((packed, aligned(4))) DecodeCBProgrState {
     int32_t dstStep, width, height;
     int32_t subband, style;
     int32_t passCounter;
-    kro::KRO_VARIANT::PassPosition position;
-    kro::KRO_VARIANT::MqContexts contexts;
+    kro::KRO_VARIANT::jpeg2000::PassPosition position;
+    kro::KRO_VARIANT::jpeg2000::MqContexts contexts;
 };
 
 namespace kro::KRO_VARIANT {
+
+using namespace jpeg2000;
 
 namespace {
 

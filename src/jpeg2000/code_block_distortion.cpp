@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg2000;
+
 KroStatus KRO_CALL kroiEncodeGetDist_JPEG2K(const EncodeCBState *pState, int32_t passIndex, double *pDist) {
     if (const KroStatus status = checkQuery(pState, pDist, passIndex, &EncodeCBState::passCount)) return status;
     double sum = 0;

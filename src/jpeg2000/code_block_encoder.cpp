@@ -6,6 +6,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg2000;
+
 namespace {
 
 // Behind the record lie the grid and the codeword, after a byte that isn't part of it. A column of four samples has 8

@@ -21,7 +21,7 @@ struct EncodeCBState {
     Pass passes[3 * 31 - 2];
 };
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg2000 {
 
 constexpr char kEncoderTag[4] = {'D', 'S', 'M', 'L'};
 
@@ -38,4 +38,4 @@ inline KroStatus checkQuery(const EncodeCBState *pState, const void *result, int
     return index < 0 || index >= pState->*count ? kroStatusBadPassIndex : kroStatusOk;
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg2000

@@ -5,7 +5,7 @@
 
 #include "jpeg2000/mq_coder.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg2000 {
 
 // What is known of a code-block's samples: 16 bits each, four rows of a column in one word, the top row lowest.
 enum : uint64_t {
@@ -273,4 +273,4 @@ class CodingPasses {
     uint64_t keep;  // what a clean-up leaves of a column
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg2000

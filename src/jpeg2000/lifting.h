@@ -12,7 +12,7 @@
 #include "core/variant.h"
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg2000 {
 
 // An image or a band, with rows `step` bytes apart.
 template <class T>
@@ -190,4 +190,4 @@ void liftColumns(In in, Out out, ptrdiff_t rows, bool aFirst, ptrdiff_t n) {
     }
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg2000

@@ -4,7 +4,7 @@
 #include "core/arithmetic.h"
 #include "jpeg2000/lifting.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg2000 {
 
 template <class T>
 T unchanged(T v) {
@@ -245,4 +245,4 @@ struct InverseTileLong97 {
     static int32_t finish(float x) { return truncate(x); }
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg2000

@@ -6,7 +6,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg2000 {
 
 // What a context knows: the likely bit, and how much of the interval the other one takes.
 struct MqState {
@@ -324,4 +324,4 @@ struct RawReader {
     bool isDamaged() const { return (byte & ((1u << unread) - 1)) != 0x55u >> (8 - unread); }
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg2000

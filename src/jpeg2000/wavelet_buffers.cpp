@@ -4,6 +4,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg2000;
+
 namespace {
 
 // A line of the tile with `margin` samples more; the smallest tiles need none. The forms with bands also copy the tile.

@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg2000;
+
 namespace {
 
 // A pass splits a region into a low and a high band or joins the two; `odd` when the region starts with a high sample.

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg2000;
+
 namespace {
 
 // One direction of a tile: `size` samples, the first of them a high one if `odd`.

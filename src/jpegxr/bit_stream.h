@@ -4,7 +4,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpegxr {
 
 template <class Unit>
 struct Stream {
@@ -91,4 +91,4 @@ class VLCBitWriter {
     uint32_t count;
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpegxr

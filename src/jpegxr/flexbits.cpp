@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpegxr;
+
 namespace {
 
 template <class T>

@@ -2,6 +2,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpegxr;
+
 namespace {
 
 // The steps of the transform. Each changes one value by what it computes from others, so the inverse takes the same

@@ -6,7 +6,7 @@
 #include "core/arithmetic.h"
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpegxr {
 
 #if KRO_SIMD
 
@@ -112,4 +112,4 @@ inline Product threeEighths(LanesFloat x) { return {x, .375f}; }
 inline Product threeEighthsDown(LanesFloat x) { return {x, .375f}; }
 inline Product threeQuarters(LanesFloat x) { return {x, .75f}; }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpegxr

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpegxr {
 
 struct Code {
     uint8_t value, length;
@@ -98,4 +98,4 @@ constexpr uint8_t kRunCodeAt[18] = {6, 6, 6, 6, 6, 5, 5, 5, 5, 4, 4, 3, 2, 1, 0,
 // Levels above have no code.
 constexpr uint32_t kMaxLevel = (1u << 30) + 1;
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpegxr

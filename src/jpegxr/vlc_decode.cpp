@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpegxr;
+
 namespace {
 
 // Codes have up to 8 bits, those of runs 7 and those of indexes but the first 5.

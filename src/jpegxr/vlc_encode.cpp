@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpegxr;
+
 namespace {
 
 // The codes of one coefficient, put into the stream at once.

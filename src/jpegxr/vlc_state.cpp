@@ -2,6 +2,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpegxr;
+
 namespace {
 
 constexpr uint8_t kScanOrders[3][16] = {{0, 10, 2, 12, 5, 9, 4, 8, 1, 13, 6, 15, 14, 3, 11, 7},

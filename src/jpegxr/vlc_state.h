@@ -21,7 +21,7 @@ struct VLCState {
     ScanOrderEntry scans[3][16];
 };
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpegxr {
 
 using AdaptiveVLCTable = VLCState::AdaptiveVLCTable;
 using ScanOrderEntry = VLCState::ScanOrderEntry;
@@ -59,4 +59,4 @@ inline void PromoteScanEntry(ScanOrderEntry *scan, int k) {
     if (k > 1 && scan[k].total > scan[k - 1].total) std::swap(scan[k], scan[k - 1]);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpegxr

@@ -3,7 +3,7 @@
 
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::signal {
 
 // Calls f(first, size, channels) for neighbouring channels that are moved in one pass. The size is a constant, and so
 // is the number of all channels where there are few: that vectorises the loops.
@@ -128,4 +128,4 @@ inline void interleaveFloats(const float *const *ppSrc, ptrdiff_t channels, ptrd
                same, start);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::signal

@@ -2,6 +2,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace signal;
+
 namespace {
 
 template <class T>

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace signal;
+
 namespace {
 
 // The lowest byte first.

@@ -12,7 +12,7 @@ struct CallersTables {
     DVHuffmanTable *table = nullptr;
 
     CallersTables() {
-        std::copy_n(kro::common::kScans, 128, scans);
+        std::copy_n(kro::common::dv::kScans, 128, scans);
         const std::vector<int32_t> codes = list(0, 0, 480), after1111 = list(512, 4, 448);
         EXPECT_EQ(kroiInitAllocHuffmanTable_DV_32u(codes.data(), after1111.data(), &table), kroStatusOk);
     }
@@ -20,7 +20,7 @@ struct CallersTables {
 
   private:
     static std::vector<int32_t> list(int first, int prefix, int count) {
-        const uint32_t *entries = kro::common::kDVCodeTable.entry + first;
+        const uint32_t *entries = kro::common::dv::kDVCodeTable.entry + first;
         std::vector<int32_t> result = {9, 0, 0};
         for (int length = 1; length <= 9; length++) {
             std::vector<int32_t> codes;
@@ -98,7 +98,7 @@ TEST(DvSegment, ReadsHeadersCodesAndBorrowedBits) {
         EXPECT_EQ(d.info[0], 5u << 16 | 1u << 8 | 1u << 6 | 2u << 4 | 1);
         EXPECT_EQ(d.blocks[64], -32768);
         EXPECT_EQ(d.blocks[64 + 1], 128);
-        EXPECT_EQ(d.blocks[64 + kro::common::kScans[8]], -16320);
+        EXPECT_EQ(d.blocks[64 + kro::common::dv::kScans[8]], -16320);
         EXPECT_EQ(d.info[1], 5u << 16 | 8u << 8 | 1);
         EXPECT_EQ(d.info[29], 1u);
     });

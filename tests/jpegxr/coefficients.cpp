@@ -288,7 +288,7 @@ TEST(JpegXrCoefficients, FlexbitsThatDontFit) {
 }
 
 TEST(JpegXrCoefficients, Adaptation) {
-    using namespace kro::common;
+    using namespace kro::common::jpegxr;
     const struct {
         AdaptiveVLCTable before, after;
     } cases[] = {{{1, -8, 8}, {1, -8, 8}},   {{1, -9, 99}, {0, 0, 0}},   {{1, 0, 9}, {2, 0, 0}},
@@ -462,7 +462,7 @@ TEST(JpegXrCoefficients, DamagedData) {
 
 // The longest codes that the tables offer, in blocks that are as full as they can be.
 TEST(JpegXrCoefficients, LongestBlocks) {
-    using namespace kro::common;
+    using namespace kro::common::jpegxr;
     State state;
     AdaptiveVLCTable *tables = static_cast<VLCState *>(state)->tables[kHighPass];
     tables[0].codeTable = kFirstIndexCodes + 4;

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
 
 constexpr size_t kWindowSize = 32768;  // the farthest distance
 constexpr int kMinMatch = 3, kMaxMatch = 258;
@@ -32,4 +32,4 @@ constexpr uint8_t kCodeLengthOrder[kCodeLengthSymbols] = {16, 17, 18, 0, 8,  7, 
 constexpr int fixedLitLenBits(int symbol) { return symbol < 144 ? 8 : symbol < 256 ? 9 : symbol < 280 ? 7 : 8; }
 constexpr int kFixedDistanceBits = 5;
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

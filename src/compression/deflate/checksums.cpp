@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace deflate;
+
 #if KRO_SIMD
 
 namespace {
@@ -27,7 +29,7 @@ inline Longs addBytes(Words v) {
 
 #endif
 
-uint32_t updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
+uint32_t deflate::updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
     constexpr uint32_t kModulus = 65521;
     constexpr size_t kMost = 4096;  // bytes until a sum may overflow
     uint32_t a = adler & 0xFFFF, b = adler >> 16;
@@ -94,7 +96,7 @@ __attribute__((target("pclmul"))) uint32_t crc32ByFolding(uint32_t crc, const ui
 
 #endif
 
-uint32_t updateCrc32(uint32_t crc, const uint8_t *p, size_t n) {
+uint32_t deflate::updateCrc32(uint32_t crc, const uint8_t *p, size_t n) {
 #if KRO_VARIANT_INDEX >= 4
     if (n >= 64 && HasEnabledCpuFeatures(kroCpuCLMUL)) return crc32ByFolding(crc, p, n);
 #endif

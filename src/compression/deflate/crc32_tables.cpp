@@ -1,8 +1,9 @@
 #include "compression/deflate/checksums.h"
 
-namespace kro {
+namespace kro::deflate {
 
 using namespace common;
+using namespace common::deflate;
 
 namespace {
 
@@ -38,4 +39,4 @@ uint32_t crc32ByTables(uint32_t crc, const uint8_t *p, size_t n) {
     return ~crc;
 }
 
-}  // namespace kro
+}  // namespace kro::deflate

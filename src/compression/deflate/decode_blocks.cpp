@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace deflate;
+
 namespace {
 
 // The source of a call, by bits.

@@ -2,6 +2,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace deflate;
+
 KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst, int32_t *pDstLen,
                                      int32_t, LZ77State *pState) {
     if (anyNull(ppSrc, pSrcLen, ppDst, pDstLen, pState)) return kroStatusNullPointer;

@@ -2,9 +2,10 @@
 
 #include "compression/deflate/alphabets.h"
 
-namespace kro {
+namespace kro::deflate {
 
 using namespace common;
+using namespace common::deflate;
 
 namespace {
 
@@ -123,4 +124,4 @@ bool enterDistances(const uint8_t *lengths, int count, DecodeEntry *tables) {
     return enterCode(lengths, count, distances, tables);
 }
 
-}  // namespace kro
+}  // namespace kro::deflate

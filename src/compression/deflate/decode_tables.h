@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro {
+namespace kro::deflate {
 
 // One entry, found by the next bits of the stream:
 //   bits 0 .. 5    how many bits the code takes together with its extra bits
@@ -34,9 +34,11 @@ struct FixedTables {
 };
 extern const FixedTables fixedTables;
 
-}  // namespace kro
+}  // namespace kro::deflate
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
+
+using namespace kro::deflate;
 
 constexpr int takenBits(DecodeEntry e) { return e & 63; }
 constexpr int codeBits(DecodeEntry e) { return e >> 8 & 15; }
@@ -52,4 +54,4 @@ inline DecodeEntry decode(const DecodeEntry *tables, size_t bits) {
     return (e & kLink) == kLink ? longCode(tables, e, bits, firstBits) : e;
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

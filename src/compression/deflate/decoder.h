@@ -7,7 +7,7 @@
 #include "compression/deflate/decode_tables.h"
 #include "compression/deflate/state.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
 
 // Where a decoder stands between calls.
 enum DecoderStep : int32_t {
@@ -156,4 +156,4 @@ class ByteOutput {
     const size_t history;  // how far matches may reach back before this call's bytes
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

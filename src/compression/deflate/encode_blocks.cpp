@@ -6,6 +6,8 @@
 
 namespace kro::common {
 
+using namespace deflate;
+
 namespace {
 
 // The destination of a call. What has no room there waits in the record and comes first in the next call.

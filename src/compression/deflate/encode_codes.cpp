@@ -5,9 +5,11 @@
 #include "compression/deflate/alphabets.h"
 #include "compression/huffman_lengths.h"
 
-namespace kro {
+namespace kro::deflate {
 
 using namespace common;
+using namespace common::deflate;
+using namespace compression;
 
 namespace {
 
@@ -265,4 +267,4 @@ void buildDynamicBlock(const LZ77Pair *pairs, size_t count, DynamicBlock &block)
     spreadLengths(codes.litLens);
 }
 
-}  // namespace kro
+}  // namespace kro::deflate

@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro {
+namespace kro::deflate {
 
 // The bits of a code as they are written, first one lowest, and behind them their number: bits * 32 + number.
 using WrittenCode = uint32_t;
@@ -34,12 +34,14 @@ struct DistanceSymbols {
 };
 extern const DistanceSymbols distanceSymbols;
 
-}  // namespace kro
+}  // namespace kro::deflate
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
+
+using namespace kro::deflate;
 
 inline int distanceSymbol(unsigned distance) {
     return distanceSymbols.symbols[distance <= 256 ? distance - 1 : 256 + (distance - 1) / 128];
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

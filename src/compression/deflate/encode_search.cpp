@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace deflate;
+
 namespace {
 
 inline int matchLength(const uint8_t *a, const uint8_t *b, int max) {

@@ -5,7 +5,7 @@
 #include "compression/deflate/encode_codes.h"
 #include "compression/deflate/state.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
 
 constexpr KroHuffMode kNoBlock = -1;
 
@@ -50,4 +50,4 @@ inline void clearHistory(Encoder &s) {
     for (uint32_t &head : s.heads) head = -static_cast<uint32_t>(kWindowSize);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

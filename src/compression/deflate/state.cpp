@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace deflate;
+
 namespace {
 
 constexpr int32_t kEncoderSize = kVariant == 0 ? 598508 : 598948, kDecoderSize = kVariant == 0 ? 105544 : 112896;

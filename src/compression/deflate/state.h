@@ -12,7 +12,7 @@ struct LZ77State {
     int32_t status;
 };
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::deflate {
 
 constexpr int kEncoderPairs = 65280, kDecoderPairs = 8192;  // room in the records themselves
 
@@ -32,4 +32,4 @@ inline size_t addToWindow(uint8_t *window, size_t room, size_t used, const uint8
     return used + n;
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::deflate

@@ -7,7 +7,7 @@
 #include "core/memory.h"
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::filters {
 
 // Gives every source row that the region sees to `enter` once, from the top, with its destination and the 2 * radius
 // rows of sums that wait for more. A source row completes the destination row `radius` above it.
@@ -26,4 +26,4 @@ KroStatus filterRows(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_
     return kroStatusOk;
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::filters

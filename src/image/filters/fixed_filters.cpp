@@ -2,6 +2,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace filters;
+
 namespace {
 
 // Every mask is symmetric, so a quarter says it all: weight[j][i] lies j rows and i pixels from the window's corner.

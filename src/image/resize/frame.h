@@ -1,18 +1,12 @@
-// What the resizers share: images and their layouts, the mapping along an axis, work memory, rings of filtered rows.
+// What the resizers share: layouts, the mapping along an axis, work memory, rings of filtered rows.
 #pragma once
 
 #include "core/memory.h"
-#include "core/variant.h"
+#include "image/common/images.h"
 
 namespace kro::KRO_VARIANT::resize {
 
-template <class T>
-struct Image {
-    T *origin;
-    ptrdiff_t step;
-
-    T *row(ptrdiff_t y) const { return rowAt(origin, step, y); }
-};
+using namespace image;
 
 // Layouts. A row is a sequence of elements: samples that are resized together, as they have one position.
 template <int C>

@@ -153,10 +153,10 @@ void drawEdges(Image<uint8_t> dst, ptrdiff_t channels, const Request &request) {
                 uint8_t *to = dst.row(line);
                 const uint8_t *near = dst.row(line + 1 - j) + (1 - i) * channels;
                 for (ptrdiff_t k = channels * x[i]; k < channels * x[i + 1]; k++)
-                    to[k] =
-                        roundByte(request.flag == kroInterSmoothEdge
-                                      ? multiplyAdd(static_cast<Sum>(near[k] - to[k]), cover, static_cast<Sum>(to[k]))
-                                      : near[k] * cover);
+                    to[k] = HalfUp::toSample<uint8_t>(
+                        request.flag == kroInterSmoothEdge
+                            ? multiplyAdd(static_cast<Sum>(near[k] - to[k]), cover, static_cast<Sum>(to[k]))
+                            : near[k] * cover);
             }
         }
 }

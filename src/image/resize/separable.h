@@ -2,8 +2,8 @@
 // interpolation and the antialiased methods share.
 #pragma once
 
+#include "image/common/rounding.h"
 #include "image/resize/frame.h"
-#include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::resize {
 
@@ -91,21 +91,6 @@ template <Order order, int n, class Sample, class Weight>
     }
     return sum;
 }
-
-// How sums become whole numbers. The excess over 1/2 is for sums that fall just short of a half.
-struct HalfToEven {
-    static Int8 round(Float8 v) { return nearest(v); }
-};
-struct HalfUp {  // in double
-    template <class V>
-    static Int8 round(V v) {
-        return truncated(widen(v) + repeat(0.5000001));
-    }
-};
-struct HalfUpSingle {  // in the type of the sum
-    static Int8 round(Float8 v) { return truncated(v + repeat(0.50000012f)); }
-    static Int8 round(Double8 v) { return HalfUp::round(v); }
-};
 
 // Samples from .. to - 1 of a destination row. The filtered rows have room for seven samples more.
 template <Order order, class Rounding, class T>

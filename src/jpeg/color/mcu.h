@@ -3,7 +3,7 @@
 
 #include "color/images.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::color {
 
 // A unit is 8h x 8v pixels: h x v blocks of luma and one each of Cb and Cr, whose samples stand for h x v pixels. The
 // index of a luma (or black) sample from the pixel's place:
@@ -29,4 +29,4 @@ inline bool aligned(P... blocks) {
     return (... && (reinterpret_cast<uintptr_t>(blocks) % 16 == 0));
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::color

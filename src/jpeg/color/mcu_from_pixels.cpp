@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace color;
+
 namespace {
 
 template <class F, class Rule, int h, int v>

@@ -5,6 +5,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace color;
+
 namespace {
 
 // Rows are written from top to bottom: where they overlap, the lower one stays.

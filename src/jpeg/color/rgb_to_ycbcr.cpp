@@ -4,6 +4,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace color;
+
 namespace {
 
 template <class F, class R>

@@ -8,7 +8,7 @@
 
 #include "jpeg/entropy/huffman.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 using Word = size_t;
 constexpr unsigned kWordBits = 8 * sizeof(Word);
@@ -381,4 +381,4 @@ class BitReader {
     int32_t *pMarker;
 };
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

@@ -7,6 +7,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg;
+
 namespace {
 
 struct SymbolCounter {

@@ -36,7 +36,7 @@ struct EncodeHuffmanState {
 static_assert(sizeof(DecodeHuffmanSpec) == 1644 && sizeof(EncodeHuffmanSpec) == 1024);
 static_assert(sizeof(DecodeHuffmanState) == 24 && sizeof(EncodeHuffmanState) == 1048);
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 inline bool isLikely(bool condition) { return __builtin_expect(condition, true); }
 
@@ -79,4 +79,4 @@ inline bool isBand(int32_t ss, int32_t se, int32_t al) {
     return ss >= 1 && ss <= se && se <= 63 && isPointTransform(al);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

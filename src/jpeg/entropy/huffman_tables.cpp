@@ -6,6 +6,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg;
+
 namespace {
 
 template <class Record>

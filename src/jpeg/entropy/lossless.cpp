@@ -3,6 +3,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg;
+
 namespace {
 
 using Row = const Any<int16_t> *;

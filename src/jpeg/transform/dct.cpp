@@ -9,6 +9,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg;
+
 namespace {
 
 // Callers choose by address: from odd ones, q1 to q6 round and saturate as q0 always does.

@@ -4,7 +4,7 @@
 
 #include "core/arithmetic.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 constexpr bool kTangents = kVariant >= 5;
 
@@ -143,4 +143,4 @@ inline void inverse12(const int16_t *src, uint16_t *dst, ptrdiff_t step, const f
     }
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

@@ -5,7 +5,7 @@
 #include "core/variant.h"
 #include "jpeg/transform/quantise.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 struct Block {
     int16_t v[64];
@@ -160,4 +160,4 @@ inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
     storeSamples<size>(means, dst, step);
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

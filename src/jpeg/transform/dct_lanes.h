@@ -5,7 +5,7 @@
 #include "jpeg/transform/quantise.h"
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 struct Block {
     __m128i row[8];
@@ -338,4 +338,4 @@ inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
     }
 }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

@@ -4,6 +4,8 @@
 
 namespace kro::KRO_VARIANT {
 
+using namespace jpeg;
+
 KroStatus KRO_CALL kroiQuantFwdRawTableInit_JPEG_8u(uint8_t *pQuantRawTable, int32_t quality) {
     if (!pQuantRawTable) return kroStatusNullPointer;
     if (quality < 1) return kroStatusBadArgument;

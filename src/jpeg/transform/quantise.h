@@ -3,7 +3,7 @@
 
 #include "core/variant.h"
 
-namespace kro::KRO_VARIANT {
+namespace kro::KRO_VARIANT::jpeg {
 
 // c * reciprocal / 32768, halves to the even neighbour.
 inline int16_t quantised(int16_t c, uint16_t reciprocal) {
@@ -13,4 +13,4 @@ inline int16_t quantised(int16_t c, uint16_t reciprocal) {
 
 inline int16_t dequantised(int16_t c, int16_t step) { return saturate<int16_t>(c * step); }
 
-}  // namespace kro::KRO_VARIANT
+}  // namespace kro::KRO_VARIANT::jpeg

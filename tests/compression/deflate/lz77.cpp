@@ -400,7 +400,7 @@ TEST(LZ77Encoder, MoreThanFourGigabytes) {
             for (size_t i = 0; i < data.size(); i++)
                 data[i] = randomBetween(0, 9) ? data[i / 2] : randomBetween(0, 255);
             ASSERT_EQ(search(data, 0, s.get()), search(data, 0, late.get()));
-            auto &record = *static_cast<kro::common::Encoder *>(late.get());
+            auto &record = *static_cast<kro::common::deflate::Encoder *>(late.get());
             const uint32_t moved = 0xFFFF0000 - 0x10000;
             record.position += moved;
             record.windowStart += moved;
@@ -416,8 +416,8 @@ TEST(LZ77Encoder, CodeLengths) {
         Pairs pairs;
         for (size_t i = 0; i < frequencies.size(); i++)
             pairs.insert(pairs.end(), frequencies[i], {static_cast<uint16_t>(i), 0});
-        kro::DynamicBlock block;
-        kro::buildDynamicBlock(pairs.data(), pairs.size(), block);
+        kro::deflate::DynamicBlock block;
+        kro::deflate::buildDynamicBlock(pairs.data(), pairs.size(), block);
         std::vector<int> bits;
         for (size_t i = 0; i < frequencies.size(); i++) bits.push_back(block.codes.litLens[i] % 32);
         bits.push_back(block.codes.litLens[256] % 32);

@@ -7,7 +7,7 @@
 #include "color/pixels.h"
 #include "testing.h"
 
-using namespace kro::common;  // pixel formats
+using namespace kro::common::color;  // pixel formats
 
 struct Planes {
     uint8_t *p[4];
