@@ -9,7 +9,7 @@ namespace kro::KRO_VARIANT {
 
 KroStatus KRO_CALL krosMTFInitAlloc_8u(MTFState **ppState) {
     if (!ppState) return kroStatusNullPointer;
-    *ppState = AllocArray<MTFState>(1);
+    *ppState = AllocWords<MTFState>(1);
     if (!*ppState) return kroStatusNoMemory;
     for (int rank = 0; rank < 256; rank++) (*ppState)->symbols[rank] = static_cast<uint8_t>(rank);
     return kroStatusOk;

@@ -1,4 +1,4 @@
-// What the processor offers, and the state of its floating-point units.
+// What the processor offers.
 #pragma once
 
 #include <cstdint>
@@ -32,13 +32,13 @@ enum CpuFeature : uint32_t {
 };
 
 // A set of CpuFeature bits.
-using CpuFeatureMask = uint32_t;
+using CpuFeatureMask = uint64_t;
 
 struct CpuidResult {
     uint32_t eax, ebx, ecx, edx;
 };
 
-// Where the detection reads the processor from; tests put made-up ones in its place.
+// Where all below reads the processor from.
 struct CpuidSource {
     bool present;  // whether there is a CPUID instruction
     CpuidResult (*query)(uint32_t leaf, uint32_t subleaf);
@@ -47,21 +47,68 @@ struct CpuidSource {
 
 CpuidSource processor();
 
-bool IsExpectedCpuVendor(const CpuidSource &cpu);
+// For tests: another processor from now on. Forgets kept answers.
+void replaceProcessor(const CpuidSource &cpu);
+
 CpuFeatureMask DetectCpuFeatures(const CpuidSource &cpu);
 
-// What the processor says about itself.
+// Stores the features, which are detected once, and in r the registers of leaf 1. Where the mask held the characters
+// "getinfoa" before, r[0] and r[2] name another leaf and its sub-leaf. r may be null.
+KroStatus QueryCpuFeatures(uint64_t *pMask, uint32_t r[4]);
+
+// What the chosen variant may use, for instructions beyond those it is compiled with.
+KroStatus SetEnabledCpuFeatures(uint64_t mask);
+bool HasEnabledCpuFeatures(uint64_t features);
+
+// Stores EAX, EBX, ECX, EDX.
+void CpuidQuery(uint32_t r[4], uint32_t leaf, uint32_t subleaf);
+
+// The functions below, but for the first one, ask a processor that has CPUID.
+bool CpuidPresent();
+int32_t MaxCpuidLeaf();
+bool HasTsc();
+bool HasMmx();
+bool HasSse();
+bool HasSse2();
+bool HasHyperThreading();  // in use
+bool HasSse3();
+bool HasSsse3();
+bool HasSse41();
+bool HasSse42();
+bool HasMovbe();
+bool AvxStateEnabled();
+uint32_t CoresPerPackage();
+bool HasLongMode();
+uint64_t ReadTimeStampCounter();
+bool IsExpectedCpuVendor();
+
+// What the processor says about itself. Flags are 0 or 1.
 struct ProcessorInfo {
-    uint32_t family, extendedFamily, model, extendedModel, stepping, type;
-    uint32_t features;             // leaf 1, EDX
-    uint32_t cacheDescriptors[2];  // leaf 2, EAX and EDX
-    uint32_t coresPerPackage;
-    bool hyperThreading, longMode;
+    uint32_t family, stepping, model, type;
+    uint32_t features;                              // leaf 1, EDX
+    uint32_t cacheDescriptorsA, cacheDescriptorsD;  // leaf 2, EAX and EDX
+    uint32_t mmx;
+    uint32_t reserved;  // keeps its value
+    uint32_t sse, sse2, hyperThreading, sse3, longMode, ssse3, coresPerPackage, sse41, sse42;
+    uint32_t extendedFamily, extendedModel;
+    uint32_t movbe, avx, osxsave;
 };
-ProcessorInfo GetProcessorInfo(const CpuidSource &cpu);
+void GetProcessorInfo(ProcessorInfo *pInfo);
+
+// The caches that leaf 2 names by a byte each, largest first, up to a descriptor of 0.
+struct CacheDescriptor {
+    uint32_t descriptor, size;
+};
+extern const CacheDescriptor LargestCacheDescriptorTable[];
+
+// The size in bytes of the table's first cache that the processor names, or -1.
+int32_t CacheSizeFromDescriptors(const CacheDescriptor *table);
 
 // The size in bytes of the largest data or unified cache. 36 and 0 for a processor that doesn't identify itself as
-// expected, 37 and 0 for one that names no cache.
-KroStatus QueryLargestCacheSize(const CpuidSource &cpu, int32_t *pSize);
+// expected, 37 and 0 for one that names no cache. Found once.
+KroStatus QueryLargestCacheSize(int32_t *pSize);
+
+// The same by descriptors alone, from 512 KiB on, or -1.
+int32_t DescriptorCacheSize();
 
 }  // namespace kro

@@ -14,8 +14,6 @@ constexpr CpuFeatureMask kAnyProcessor = kroCpuMMX | kroCpuSSE;
 // The features that each variant may use.
 constexpr CpuFeatureMask kVariantLimits[kVariantCount] = {kAnyProcessor, 0x7, 0x1F, 0x3F, 0x80CDF, 0x86FDF, 0xFEFFF};
 
-std::atomic<CpuFeatureMask> enabledFeatures{kAnyProcessor};
-
 }  // namespace
 
 VariantChoice chooseVariant(CpuFeatureMask features) {
@@ -29,17 +27,14 @@ VariantChoice chooseVariant(CpuFeatureMask features) {
     return {variant, features & kVariantLimits[variant]};
 }
 
-KroStatus Domain::init() {
-    const CpuidSource cpu = processor();
-    const VariantChoice choice = cpu.present ? chooseVariant(DetectCpuFeatures(cpu)) : VariantChoice{0, kAnyProcessor};
+KroStatus Domain::DispatcherInit() {
+    CpuFeatureMask features = 0;
+    const bool isKnown = QueryCpuFeatures(&features, nullptr) == kroStatusOk;
+    const VariantChoice choice = isKnown ? chooseVariant(features) : VariantChoice{0, kAnyProcessor};
     // In this order, so that no variant runs before its features are known.
-    enabledFeatures.store(choice.enabled, std::memory_order_relaxed);
+    SetEnabledCpuFeatures(choice.enabled);
     index.store(choice.variant, std::memory_order_release);
-    return cpu.present && IsExpectedCpuVendor(cpu) ? kroStatusOk : kroStatusCpuNotRecognised;
-}
-
-bool HasEnabledCpuFeatures(CpuFeatureMask features) {
-    return (enabledFeatures.load(std::memory_order_relaxed) & features) == features;
+    return isKnown && IsExpectedCpuVendor() ? kroStatusOk : kroStatusCpuNotRecognised;
 }
 
 }  // namespace kro
@@ -84,9 +79,9 @@ bool HasEnabledCpuFeatures(CpuFeatureMask features) {
 // compiler leave the arguments where they are: one load, one jump.
 #define KRO_STUB(domain, name, arguments, ...)                                                                         \
     namespace kro {                                                                                                    \
-    extern decltype(&::name) const name##Table[1 + kVariantCount];                                                     \
-    decltype(&::name)                                                                                                  \
-        const name##Table[] = {Signature<decltype(::name)>::initAndRetry<domain, name##Table>, __VA_ARGS__};           \
+    extern DispatchTable<decltype(::name)> name##Table;                                                                \
+    DispatchTable<decltype(::name)> name##Table = {Signature<decltype(::name)>::initAndRetry<domain, name##Table>,     \
+                                                   __VA_ARGS__};                                                       \
     }                                                                                                                  \
     kro::Signature<decltype(name)>::Result KRO_CALL name(KRO_PARAMETERS_##arguments(kro::Signature<decltype(name)>)) { \
         return kro::name##Table[kro::domain.index.load(std::memory_order_relaxed) + 1](KRO_ARGUMENTS_##arguments);     \

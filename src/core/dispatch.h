@@ -18,19 +18,23 @@ struct VariantChoice {
 
 VariantChoice chooseVariant(CpuFeatureMask features);
 
+// -1 before the choice, then 0 .. 6.
+using DispatchIndex = int32_t;
+
 // A group of functions that choose their variant together, on the first call of any of them.
 struct Domain {
-    std::atomic<int32_t> index{-1};
+    std::atomic<DispatchIndex> index{-1};
 
     // 0, or 20 for a processor that doesn't identify itself as expected; the choice stands in both cases.
-    KroStatus init();
+    KroStatus DispatcherInit();
 };
 
 extern Domain interleaveDomain, pixelDomain, compressionDomain, imageDomain, jpegDomain, matrixDomain, splitJoinDomain,
     dvDomain;
 
-// Whether the chosen variant may use all of these features, for instructions beyond those it is compiled with.
-bool HasEnabledCpuFeatures(CpuFeatureMask features);
+// Of one exported function: the entry before the choice, then the variants.
+template <class F>
+using DispatchTable = F *const[1 + kVariantCount];
 
 template <class F>
 struct Signature;
@@ -44,7 +48,7 @@ struct Signature<R KRO_CALL(A...)> {
     // The entry before the seven variants: index -1 leads here.
     template <Domain &domain, R(KRO_CALL *const *table)(A...)>
     static R KRO_CALL initAndRetry(A... a) {
-        domain.init();
+        domain.DispatcherInit();
         return table[domain.index.load(std::memory_order_relaxed) + 1](a...);
     }
 };

@@ -30,6 +30,15 @@ uint32_t controlWord(uint32_t flags) {
     return word;
 }
 
+// Without its sign. Looked at as bits, a signalling NaN stays what it is.
+uint64_t magnitudeBits(double v) {
+    uint64_t bits;
+    std::memcpy(&bits, &v, sizeof bits);
+    return bits & INT64_MAX;
+}
+
+constexpr uint64_t kInfinityBits = 0x7FF0000000000000;
+
 }  // namespace
 
 uint32_t SetX87ControlFlags(uint32_t value, uint32_t mask) {
@@ -48,6 +57,18 @@ bool DazSupported() {
     uint32_t mxcsrMask;
     std::memcpy(&mxcsrMask, area + 28, sizeof mxcsrMask);
     return mxcsrMask >> 6 & 1;
+}
+
+bool IsNaN64f(double v) { return magnitudeBits(v) > kInfinityBits; }
+bool IsFinite64f(double v) { return magnitudeBits(v) < kInfinityBits; }
+
+int32_t TruncDoubleToInt(double v) {
+    constexpr uint32_t towardZero = 0xC00;
+    const uint32_t previous = SetX87ControlWordMasked(towardZero, towardZero);
+    int32_t result;
+    asm volatile("fistpl %0" : "=m"(result) : "t"(v) : "st");
+    LoadX87ControlWord(previous);
+    return result;
 }
 
 }  // namespace kro

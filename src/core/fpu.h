@@ -1,4 +1,4 @@
-// The control and status words of the x87 unit and MXCSR. They belong to the calling thread; setters return the word as
+// The floating-point units: what a double is, and the control and status words of the x87 unit and MXCSR. These belong to the calling thread; setters return the word as
 // it was, so that the caller can put it back. The MXCSR functions need SSE.
 #pragma once
 
@@ -20,6 +20,13 @@ inline void LoadX87ControlWord(uint32_t word) {
 inline uint32_t SetX87ControlWordMasked(uint32_t value, uint32_t mask) {
     const uint32_t previous = GetX87ControlWord();
     LoadX87ControlWord((previous & ~mask) | (value & mask));
+    return previous;
+}
+
+// Loads only where the masked bits differ from the value, whose other bits are loaded too.
+inline uint32_t UpdateX87ControlBits(uint32_t value, uint32_t mask) {
+    const uint32_t previous = GetX87ControlWord();
+    if ((previous & mask) != value) LoadX87ControlWord((previous & ~mask) | value);
     return previous;
 }
 
@@ -46,6 +53,13 @@ inline void LoadMxcsr(uint32_t word) { asm volatile("ldmxcsr %0" : : "m"(word));
 inline uint32_t SetMxcsrMasked(uint32_t value, uint32_t mask) {
     const uint32_t previous = GetMxcsr();
     LoadMxcsr((previous & ~mask) | (value & mask));
+    return previous;
+}
+
+// One of 0 (to nearest), 0x2000 (down), 0x4000 (up) and 0x6000 (toward zero); loads only a change.
+inline uint32_t UpdateMxcsrRounding(uint32_t rounding) {
+    const uint32_t previous = GetMxcsr();
+    if ((previous & 0x6000) != rounding) LoadMxcsr((previous & ~0x6000u) | rounding);
     return previous;
 }
 
@@ -79,5 +93,11 @@ uint32_t ClearX87StatusFlags();
 
 // Whether MXCSR can treat denormal numbers as zero.
 bool DazSupported();
+
+bool IsNaN64f(double v);
+bool IsFinite64f(double v);
+
+// Without the fraction, whatever the rounding mode; -2^31 for what 32 bits don't hold.
+int32_t TruncDoubleToInt(double v);
 
 }  // namespace kro

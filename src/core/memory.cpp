@@ -12,19 +12,24 @@ constexpr uintptr_t kAlignment = 64;
 
 }  // namespace
 
-void *AllocBuffer(size_t size) {
+const AllocFunctions AllocFunctionTable = {std::malloc, std::calloc, std::realloc, std::free};
+
+void *AllocAligned64(size_t size) {
     if (size < 1 || size > INT32_MAX) return nullptr;
-    void *raw = std::malloc(size + kAlignment + sizeof raw);
+    void *raw = AllocFunctionTable.allocate(size + kAlignment + sizeof raw);
     if (!raw) return nullptr;
-    // The word before the block keeps the address that free() wants.
+    // The word before the block keeps the address that release() wants.
     const uintptr_t block = (reinterpret_cast<uintptr_t>(raw) + sizeof raw + kAlignment - 1) & ~(kAlignment - 1);
     reinterpret_cast<void **>(block)[-1] = raw;
     return reinterpret_cast<void *>(block);
 }
 
-void FreeBuffer(void *block) {
-    if (block) std::free(static_cast<void **>(block)[-1]);
+void FreeAligned64(void *block) {
+    if (block) AllocFunctionTable.release(static_cast<void **>(block)[-1]);
 }
+
+void *AllocBuffer(size_t size) { return AllocAligned64(size); }
+void FreeBuffer(void *block) { FreeAligned64(block); }
 
 namespace common {
 

@@ -4,8 +4,8 @@
 
 using namespace kro;
 
-KroStatus KRO_CALL krodcInit() { return compressionDomain.init(); }
-KroStatus KRO_CALL krojInit() { return jpegDomain.init(); }
+KroStatus KRO_CALL krodcInit() { return compressionDomain.DispatcherInit(); }
+KroStatus KRO_CALL krojInit() { return jpegDomain.DispatcherInit(); }
 
 KroStatus KRO_CALL krodcSetNumThreads(int32_t) { return kroStatusNoOperation; }
 KroStatus KRO_CALL krojSetNumThreads(int32_t) { return kroStatusNoOperation; }

@@ -34,7 +34,7 @@ KroStatus KRO_CALL kroiInitAllocHuffmanTable_DV_32u(const int32_t *pCodes, const
     const int width = pCodes[0] & 255, widthAfter1111 = pCodesAfter1111[0] & 255;
     if (width > kMaxWidth || widthAfter1111 > kMaxWidth) return kroStatusNoMemory;
     const int entries = std::max(kTableEntries, (1 << width) + (1 << widthAfter1111));
-    auto *table = AllocArray<uint32_t>(entries);
+    auto *table = AllocWords<uint32_t>(entries);
     if (!table) return kroStatusNoMemory;
     std::fill_n(table, entries, kNoCode);
     addCodes(pCodes, width, 0, table);

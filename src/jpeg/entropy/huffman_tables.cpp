@@ -27,7 +27,7 @@ KroStatus init(Record *pState) {
 template <class Record>
 KroStatus initAlloc(Record **ppState) {
     if (!ppState) return kroStatusNullPointer;
-    Record *state = AllocArray<Record>(1);
+    Record *state = AllocWords<Record>(1);
     if (!state) return kroStatusNullPointer;
     *ppState = state;
     return init(state);
@@ -91,7 +91,7 @@ KroStatus initSpec(const uint8_t *pBits, const uint8_t *pVals, Spec *pSpec) {
 template <class Spec>
 KroStatus initAllocSpec(const uint8_t *pBits, const uint8_t *pVals, Spec **ppSpec) {
     if (anyNull(pBits, pVals, ppSpec)) return kroStatusNullPointer;
-    Spec *spec = AllocArray<Spec>(1);
+    Spec *spec = AllocWords<Spec>(1);
     if (!spec) return kroStatusNullPointer;
     *ppSpec = spec;
     return build(pBits, pVals, *spec);
