@@ -3,6 +3,7 @@
 
 #include "core/memory.h"
 #include "image/common/images.h"
+#include "image/resize/resamplers.h"
 
 namespace kro::KRO_VARIANT::resize {
 
@@ -53,6 +54,24 @@ struct Axis {
     // Where the centre of pixel begin + i lies in the source, less an offset.
     double centre(int i, double offset = 0) const { return (begin + i + 0.5) * scale + (shift - offset); }
 };
+
+inline Axis xAxis(const ResizeCall &call) {
+    return {call.dstX, call.dstWidth, call.srcWidth, call.invXFactor, call.invXShift};
+}
+inline Axis yAxis(const ResizeCall &call) {
+    return {call.dstY, call.dstHeight, call.srcHeight, call.invYFactor, call.invYShift};
+}
+
+// The images of a call without planes; the destination begins at the rectangle.
+template <class T>
+inline Image<const T> source(const ResizeCall &call) {
+    return {static_cast<const T *>(call.pSrc), call.srcStep};
+}
+template <class T>
+inline Image<T> destination(const ResizeCall &call) {
+    T *const origin = static_cast<T *>(call.pDst) + ptrdiff_t{call.pixelStride} * call.dstX;
+    return {rowAt(origin, call.dstStep, call.dstY), call.dstStep};
+}
 
 // The memory of one call: the caller's buffer, or a block of its own where the buffer is too small.
 class WorkBuffer {

@@ -38,6 +38,18 @@ void applyCurve(double *values, ptrdiff_t count) {
     for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(std::fabs(values[i]));
 }
 
+inline Kernel kernelOf(int32_t method) {
+    return method == kroInterLinear            ? applyCurve<linearCurve>
+           : method == kroInterCubic           ? applyCurve<lagrangeCurve>
+           : method == kroInterCubicBSpline    ? applyCurve<bSplineCurve>
+           : method == kroInterCubicCatmullRom ? applyCurve<catmullRomCurve>
+           : method == kroInterCubicB05C03     ? applyCurve<b05c03Curve>
+                                               : applyCurve<lanczosCurve>;
+}
+
+// Source pixels to each side of a position that its kernel reaches, without a reduction.
+inline int kernelRadius(int32_t method) { return method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2; }
+
 // The Lanczos curve in steps of 1/100, with eight decimals, for interpolation without antialiasing.
 struct LanczosTable {
     float value[302] = {1};
