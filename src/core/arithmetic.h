@@ -21,14 +21,26 @@ inline F multiplyAdd(F a, F b, F c) {
         return a * b + c;
 }
 
-// The nearest whole number, ties to even, for |v| below a quarter of the whole numbers that the type holds.
-inline int32_t roundNearest(float v) {
-    constexpr float k = 0x1.8p23f;
-    return static_cast<int32_t>(v + k - k);
+// v as its type holds it: the x87 unit keeps more bits until a value is stored.
+template <class F>
+inline F roundToType(F v) {
+#ifndef __SSE2_MATH__
+    asm("" : "+m"(v));
+#endif
+    return v;
 }
-inline int32_t roundNearest(double v) {
-    constexpr double k = 0x1.8p52;
+
+// The nearest whole number, ties to even, for |v| below a quarter of the whole numbers that the type holds.
+template <class F>
+inline int32_t roundNearest(F v) {
+#ifdef __SSE2_MATH__
+    // Vectorises well. The last bit of the sum must stand for 1, which holds at one precision only: on the x87 unit,
+    // the host decides on that.
+    constexpr F k = std::is_same_v<F, float> ? 0x1.8p23 : 0x1.8p52;
     return static_cast<int32_t>(v + k - k);
+#else
+    return static_cast<int32_t>(std::lrint(v));
+#endif
 }
 
 }  // namespace kro::KRO_VARIANT

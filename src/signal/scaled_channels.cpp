@@ -29,16 +29,10 @@ inline float clampToUnit(float v) {
     return v > -1 ? v : -1;
 }
 
-constexpr auto toInt16 = [](float v) -> int16_t {
-    float scaled = clampToUnit(v) * 32767.5f - 0.5f;
-#ifndef __SSE2_MATH__
-    asm("" : "+m"(scaled));  // the x87 unit keeps more bits than a float has until it is stored
-#endif
-    return roundNearest(static_cast<Sum>(scaled));
-};
+constexpr auto toInt16 = [](float v) -> int16_t { return roundNearest(roundToType(clampToUnit(v) * 32767.5f - 0.5f)); };
 
 constexpr auto toInt24 = [](float v) -> Int24 {
-    const int32_t n = roundNearest(clampToUnit(v) * 8388607.5 - 0.5);
+    const int32_t n = roundNearest(roundToType(clampToUnit(v) * 8388607.5 - 0.5));
     return {{static_cast<uint8_t>(n), static_cast<uint8_t>(n >> 8), static_cast<uint8_t>(n >> 16)}};
 };
 

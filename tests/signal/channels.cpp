@@ -152,9 +152,18 @@ TEST(ScaledChannels, JoinsRoundToNearest) {
     const struct {
         float v;
         int int16, int24;
-    } cases[] = {{1.5f, 32767, 8388607}, {INFINITY, 32767, 8388607},       {-INFINITY, -32768, -8388608},
-                 {-0.0f, 0, 0},          {0.5f, 16383, 4194303},           {-0.5f, -16384, -4194304},
-                 {-1.8e-12f, -1, -1},    {fromBits(0xB8000080), -2, -257}, {fromBits(0x38000080), 0, 256}};
+    } cases[] = {{1.5f, 32767, 8388607},
+                 {INFINITY, 32767, 8388607},
+                 {-INFINITY, -32768, -8388608},
+                 {-0.0f, 0, 0},
+                 {0.5f, 16383, 4194303},
+                 {-0.5f, -16384, -4194304},
+                 {-1.8e-12f, -1, -1},
+                 {fromBits(0xB8000080), -2, -257},
+                 {fromBits(0x38000080), 0, 256},
+                 {-0x1p-80f, 0, 0},
+                 {0.3f, 9830, 2516582},
+                 {-0.3f, -9831, -2516583}};
     const auto check = [&](int variant) {
         for (const auto &c : cases) {
             const float many[20] = {c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v,
@@ -183,6 +192,12 @@ TEST(ScaledChannels, JoinsRoundToNearest) {
         kro::LoadMxcsr(mxcsr), kro::LoadX87ControlWord(x87);
         EXPECT_EQ(mxcsrAfter & 0x6000, 0x4000u);
         EXPECT_EQ(x87After & 0xC00, 0x800u);
+        // The same at every precision of the x87 unit: 24, 53 and 64 bits.
+        for (const uint32_t precision : {0x000, 0x200, 0x300}) {
+            const uint32_t word = kro::SetX87ControlWordMasked(precision, 0x300);
+            check(variant);
+            kro::LoadX87ControlWord(word);
+        }
     });
 }
 
