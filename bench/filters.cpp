@@ -35,17 +35,17 @@ const auto kBenchmarks = [] {
             cv::filter2D(src, dst, -1, mask);
         };
     };
-    add("Gauss3x3_C1/kro", 1, ours(kroiFilterGauss_8u_C1R, 33));
+    add("Gauss3x3_C1/kro", 1, ours(kroiFilterGauss_8u_C1R, kroMask3x3));
     add("Gauss3x3_C1/OpenCV", 1, [](cv::Mat &s, cv::Mat &d) { cv::GaussianBlur(s, d, {3, 3}, 0); });
-    add("Gauss3x3_C3/kro", 3, ours(kroiFilterGauss_8u_C3R, 33));
+    add("Gauss3x3_C3/kro", 3, ours(kroiFilterGauss_8u_C3R, kroMask3x3));
     add("Gauss3x3_C3/OpenCV", 3, [](cv::Mat &s, cv::Mat &d) { cv::GaussianBlur(s, d, {3, 3}, 0); });
-    add("Gauss5x5_C4/kro", 4, ours(kroiFilterGauss_8u_C4R, 55));
+    add("Gauss5x5_C4/kro", 4, ours(kroiFilterGauss_8u_C4R, kroMask5x5));
     add("Gauss5x5_C4/OpenCV", 4, masked(5));  // its own 5x5 Gauss is another mask
-    add("Lowpass5x5_C3/kro", 3, ours(kroiFilterLowpass_8u_C3R, 55));
+    add("Lowpass5x5_C3/kro", 3, ours(kroiFilterLowpass_8u_C3R, kroMask5x5));
     add("Lowpass5x5_C3/OpenCV", 3, [](cv::Mat &s, cv::Mat &d) { cv::blur(s, d, {5, 5}); });
-    add("Laplace3x3_C1/kro", 1, ours(kroiFilterLaplace_8u_C1R, 33));
+    add("Laplace3x3_C1/kro", 1, ours(kroiFilterLaplace_8u_C1R, kroMask3x3));
     add("Laplace3x3_C1/OpenCV", 1, masked(3));
-    add("Hipass5x5_C4/kro", 4, ours(kroiFilterHipass_8u_C4R, 55));
+    add("Hipass5x5_C4/kro", 4, ours(kroiFilterHipass_8u_C4R, kroMask5x5));
     add("Hipass5x5_C4/OpenCV", 4, masked(5));
     add("Dilate/kro", 1, [](cv::Mat &s, cv::Mat &) { kroiDilate3x3_8u_C1IR(s.data, s.step, {kWidth, kHeight}); });
     add("Dilate/OpenCV", 1, [](cv::Mat &s, cv::Mat &) { cv::dilate(s, s, cv::Mat()); });

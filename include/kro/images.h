@@ -23,36 +23,49 @@ enum {
 
 /* Filters and morphology */
 
-/* Smoothing (Gauss, Lowpass) and edges (Hipass, Laplace) with a mask of 3x3 (33) or 5x5 pixels (55); any other mask is
-   -33. Channels are filtered each by itself. Every pixel that a mask covers is read, so the rows and pixels around the
+/* The size of a filter's mask. */
+typedef int32_t FilterMaskCode;
+enum { kroMask3x3 = 33, kroMask5x5 = 55 };
+
+/* Smoothing (Gauss, Lowpass) and edges (Hipass, Laplace) with a mask of 3x3 or 5x5 pixels; any other mask is -33. The
+   masks are symmetric. Their rows, from the top to the middle one:
+              kroMask3x3            kroMask5x5
+     Gauss    1 2 1, 2 4 2          2 7 12 7 2, 7 31 52 31 7, 12 52 127 52 12
+     Lowpass  1 everywhere          1 everywhere
+     Hipass   -1 around an 8        -1 around a 24
+     Laplace  -1 around an 8        -1 -3 -4 -3 -1, -3 0 6 0 -3, -4 6 20 6 -4
+   Gauss and Lowpass divide by the sum of the weights and round to the nearest, halves to the even number. Hipass and
+   Laplace give 0 for what is negative and 255 for what is larger.
+   Channels are filtered each by itself. Every pixel that a mask covers is read, so the rows and pixels around the
    region, one for 3x3 and two for 5x5, must exist. Source and destination may be the same image (pointer and step) but
    must not overlap otherwise. Steps are the bytes from one row to the next, at least 1. -9 when a few rows of memory
    can't be had. */
 KRO_API KroStatus KRO_CALL kroiFilterGauss_8u_C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                  ImageSize roiSize, int32_t mask);
+                                                  ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterGauss_8u_C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                  ImageSize roiSize, int32_t mask);
+                                                  ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterGauss_8u_C4R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                  ImageSize roiSize, int32_t mask);
+                                                  ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterHipass_8u_C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                   ImageSize roiSize, int32_t mask);
+                                                   ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterHipass_8u_C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                   ImageSize roiSize, int32_t mask);
+                                                   ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterHipass_8u_C4R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
-                                                   ImageSize roiSize, int32_t mask);
+                                                   ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterLaplace_8u_C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
-                                                    int32_t dstStep, ImageSize roiSize, int32_t mask);
+                                                    int32_t dstStep, ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterLaplace_8u_C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
-                                                    int32_t dstStep, ImageSize roiSize, int32_t mask);
+                                                    int32_t dstStep, ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterLaplace_8u_C4R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
-                                                    int32_t dstStep, ImageSize roiSize, int32_t mask);
+                                                    int32_t dstStep, ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterLowpass_8u_C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
-                                                    int32_t dstStep, ImageSize roiSize, int32_t mask);
+                                                    int32_t dstStep, ImageSize roiSize, FilterMaskCode mask);
 KRO_API KroStatus KRO_CALL kroiFilterLowpass_8u_C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
-                                                    int32_t dstStep, ImageSize roiSize, int32_t mask);
+                                                    int32_t dstStep, ImageSize roiSize, FilterMaskCode mask);
 
 /* Every pixel becomes the largest (Dilate) or smallest (Erode) of the 3x3 around it. The pixels around the region are
-   read and must exist; the step must hold the row and one pixel on either side, else -37. */
+   read and must exist; the step must hold the row and one pixel on either side, else -37. The step is tested before the
+   size. -9 when a few rows of memory can't be had. */
 KRO_API KroStatus KRO_CALL kroiDilate3x3_8u_C1IR(uint8_t *pSrcDst, int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiErode3x3_8u_C1IR(uint8_t *pSrcDst, int32_t srcDstStep, ImageSize roiSize);
 

@@ -131,7 +131,7 @@ static void filters(void) {
     uint8_t image[5 * 8] = {0}, smooth[8] = {0};
     const ImageSize pixel = {1, 1};
     image[2 * 8 + 2] = 160;
-    check(kroiFilterGauss_8u_C1R(image + 2 * 8 + 2, 8, smooth, 8, pixel, 33) == kroStatusOk && smooth[0] == 40,
+    check(kroiFilterGauss_8u_C1R(image + 2 * 8 + 2, 8, smooth, 8, pixel, kroMask3x3) == kroStatusOk && smooth[0] == 40,
           "a filter");
     check(kroiDilate3x3_8u_C1IR(image + 1 * 8 + 1, 8, pixel) == kroStatusOk && image[1 * 8 + 1] == 160, "dilation");
 }

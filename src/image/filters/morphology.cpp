@@ -1,3 +1,5 @@
+#include "image/filters/morphology.h"
+
 #include "image/filters/filter_rows.h"
 
 namespace kro::KRO_VARIANT {
@@ -5,13 +7,6 @@ namespace kro::KRO_VARIANT {
 using namespace filters;
 
 namespace {
-
-struct Largest {
-    static uint8_t of(uint8_t a, uint8_t b) { return a > b ? a : b; }
-};
-struct Smallest {
-    static uint8_t of(uint8_t a, uint8_t b) { return a < b ? a : b; }
-};
 
 template <class Pick>
 void pickRow(const uint8_t *__restrict src, uint8_t *waiting, uint8_t *__restrict dst, ptrdiff_t length) {
@@ -30,7 +25,9 @@ KroStatus morph3x3(uint8_t *pSrcDst, int32_t srcDstStep, ImageSize roiSize) {
     if (srcDstStep < 1) return kroStatusBadStep;
     if (roiSize.width < 1 || roiSize.height < 1) return kroStatusBadSize;
     if (static_cast<int64_t>(roiSize.width) + 2 > srcDstStep) return kroStatusStepTooSmall;
-    return filterRows<1, uint8_t>(pSrcDst, srcDstStep, pSrcDst, srcDstStep, roiSize, 1, pickRow<Pick>);
+    const image::Image<const uint8_t> src = {pSrcDst, srcDstStep};
+    const image::Image<uint8_t> dst = {pSrcDst, srcDstStep};
+    return filterRows<1, uint8_t>(src, dst, roiSize.width, roiSize.height, image::C1(), pickRow<Pick>);
 }
 
 }  // namespace

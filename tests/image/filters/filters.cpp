@@ -7,73 +7,104 @@ namespace {
 
 using Filter = decltype(kroiFilterGauss_8u_C1R);
 
-struct Case {
-    const char *name;
-    Filter *filter;
-    int channels, mask, divisor;
+struct Mask {
+    int divisor;
     std::vector<int> weights;  // the upper left quarter with the middle, row by row
 };
 
-const std::vector<int> kGauss3 = {1, 2, 2, 4}, kLaplace3 = {-1, -1, -1, 8}, kOnes3 = {1, 1, 1, 1};
-const std::vector<int> kGauss5 = {2, 7, 12, 7, 31, 52, 12, 52, 127}, kHipass5 = {-1, -1, -1, -1, -1, -1, -1, -1, 24};
-const std::vector<int> kLaplace5 = {-1, -3, -4, -3, 0, 6, -4, 6, 20}, kOnes5 = {1, 1, 1, 1, 1, 1, 1, 1, 1};
+const Mask kGauss3 = {16, {1, 2, 2, 4}}, kGauss5 = {571, {2, 7, 12, 7, 31, 52, 12, 52, 127}};
+const Mask kLaplace3 = {1, {-1, -1, -1, 8}}, kLaplace5 = {1, {-1, -3, -4, -3, 0, 6, -4, 6, 20}};
+const Mask kHipass5 = {1, {-1, -1, -1, -1, -1, -1, -1, -1, 24}};
+const Mask kMean3 = {9, {1, 1, 1, 1}}, kMean5 = {25, {1, 1, 1, 1, 1, 1, 1, 1, 1}};
 
-const Case kCases[] = {
-    {"Gauss C1 3x3", kroiFilterGauss_8u_C1R, 1, 33, 16, kGauss3},
-    {"Gauss C3 3x3", kroiFilterGauss_8u_C3R, 3, 33, 16, kGauss3},
-    {"Gauss C4 3x3", kroiFilterGauss_8u_C4R, 4, 33, 16, kGauss3},
-    {"Gauss C1 5x5", kroiFilterGauss_8u_C1R, 1, 55, 571, kGauss5},
-    {"Gauss C3 5x5", kroiFilterGauss_8u_C3R, 3, 55, 571, kGauss5},
-    {"Gauss C4 5x5", kroiFilterGauss_8u_C4R, 4, 55, 571, kGauss5},
-    {"Hipass C1 3x3", kroiFilterHipass_8u_C1R, 1, 33, 1, kLaplace3},
-    {"Hipass C1 5x5", kroiFilterHipass_8u_C1R, 1, 55, 1, kHipass5},
-    {"Hipass C3 5x5", kroiFilterHipass_8u_C3R, 3, 55, 1, kHipass5},
-    {"Hipass C4 5x5", kroiFilterHipass_8u_C4R, 4, 55, 1, kHipass5},
-    {"Laplace C1 3x3", kroiFilterLaplace_8u_C1R, 1, 33, 1, kLaplace3},
-    {"Laplace C3 5x5", kroiFilterLaplace_8u_C3R, 3, 55, 1, kLaplace5},
-    {"Laplace C4 5x5", kroiFilterLaplace_8u_C4R, 4, 55, 1, kLaplace5},
-    {"Lowpass C1 3x3", kroiFilterLowpass_8u_C1R, 1, 33, 9, kOnes3},
-    {"Lowpass C3 3x3", kroiFilterLowpass_8u_C3R, 3, 33, 9, kOnes3},
-    {"Lowpass C1 5x5", kroiFilterLowpass_8u_C1R, 1, 55, 25, kOnes5},
-    {"Lowpass C3 5x5", kroiFilterLowpass_8u_C3R, 3, 55, 25, kOnes5},
+struct Export {
+    const char *name;
+    Filter *filter;
+    int channels;
+    const Mask &mask3x3, &mask5x5;
 };
 
-int reference(const Case &c, const uint8_t *p, ptrdiff_t step) {
-    const int r = c.mask == 33 ? 1 : 2;
+const Export kExports[] = {
+    {"Gauss C1", kroiFilterGauss_8u_C1R, 1, kGauss3, kGauss5},
+    {"Gauss C3", kroiFilterGauss_8u_C3R, 3, kGauss3, kGauss5},
+    {"Gauss C4", kroiFilterGauss_8u_C4R, 4, kGauss3, kGauss5},
+    {"Hipass C1", kroiFilterHipass_8u_C1R, 1, kLaplace3, kHipass5},
+    {"Hipass C3", kroiFilterHipass_8u_C3R, 3, kLaplace3, kHipass5},
+    {"Hipass C4", kroiFilterHipass_8u_C4R, 4, kLaplace3, kHipass5},
+    {"Laplace C1", kroiFilterLaplace_8u_C1R, 1, kLaplace3, kLaplace5},
+    {"Laplace C3", kroiFilterLaplace_8u_C3R, 3, kLaplace3, kLaplace5},
+    {"Laplace C4", kroiFilterLaplace_8u_C4R, 4, kLaplace3, kLaplace5},
+    {"Lowpass C1", kroiFilterLowpass_8u_C1R, 1, kMean3, kMean5},
+    {"Lowpass C3", kroiFilterLowpass_8u_C3R, 3, kMean3, kMean5},
+};
+
+int reference(const Mask &mask, int r, int channels, const uint8_t *p, ptrdiff_t step) {
     int sum = 0;
     for (int j = -r; j <= r; j++)
         for (int i = -r; i <= r; i++)
-            sum += c.weights[(r - std::abs(j)) * (r + 1) + r - std::abs(i)] * p[j * step + i * c.channels];
-    return std::clamp<int>(std::nearbyint(sum / static_cast<double>(c.divisor)), 0, 255);
+            sum += mask.weights[(r - std::abs(j)) * (r + 1) + r - std::abs(i)] * p[j * step + i * channels];
+    return std::clamp<int>(std::nearbyint(sum / static_cast<double>(mask.divisor)), 0, 255);
 }
+
+std::vector<uint8_t> contents(Guarded<uint8_t> &image) { return {image.data(), image.data() + image.size()}; }
+
+void expectMask(const Export &e, FilterMaskCode code, int width) {
+    const Mask &mask = code == kroMask3x3 ? e.mask3x3 : e.mask5x5;
+    const int r = code == kroMask3x3 ? 1 : 2, height = 1 + width % 5, row = (width + 2 * r) * e.channels;
+    const int step = row + width % 3, first = r * step + r * e.channels;
+    Guarded<uint8_t> src((height + 2 * r - 1) * step + row, width % 4), inPlace(src.size());
+    // Extremes show what a sum's type can't hold.
+    for (size_t i = 0; i < src.size(); i++) src.set(i, width % 2 ? randomBetween(0, 255) : 255 * randomBetween(0, 1));
+    std::memcpy(inPlace.data(), src.data(), src.size());
+    const int dstStep = width * e.channels + width % 2;
+    Guarded<uint8_t> dst((height - 1) * dstStep + width * e.channels, width % 3);
+    std::vector<uint8_t> filtered(dst.size()), filteredInPlace = contents(src);
+    for (int y = 0; y < height; y++)
+        for (int x = 0; x < width * e.channels; x++) {
+            const int at = first + y * step + x;
+            filtered[y * dstStep + x] = filteredInPlace[at] = reference(mask, r, e.channels, src.data() + at, step);
+        }
+    const ImageSize size = {width, height};
+    ASSERT_EQ(e.filter(src.data() + first, step, dst.data(), dstStep, size, code), kroStatusOk);
+    ASSERT_EQ(e.filter(inPlace.data() + first, step, inPlace.data() + first, step, size, code), kroStatusOk);
+    ASSERT_EQ(contents(dst), filtered);
+    ASSERT_EQ(contents(inPlace), filteredInPlace);
+}
+
+bool memoryIsShort = false;
 
 }  // namespace
 
+// The linker sends all calls of malloc() here.
+extern "C" void *__real_malloc(size_t size);
+extern "C" void *__wrap_malloc(size_t size) { return memoryIsShort ? nullptr : __real_malloc(size); }
+
 TEST(Filters, MatchTheirMasks) {
     forEachVariant([](int) {
-        for (const Case &c : kCases) {
-            SCOPED_TRACE(c.name);
-            for (int width = 1; width <= 40; width += 1 + width / 8) {
-                const int r = c.mask == 33 ? 1 : 2, height = 1 + width % 5, row = (width + 2 * r) * c.channels;
-                const int step = row + width % 3, first = r * step + r * c.channels;
-                Guarded<uint8_t> src((height + 2 * r - 1) * step + row, width % 4), inPlace(src.size());
-                // Extremes show what a sum's type can't hold.
-                for (size_t i = 0; i < src.size(); i++)
-                    src.set(i, width % 2 ? randomBetween(0, 255) : 255 * randomBetween(0, 1));
-                std::memcpy(inPlace.data(), src.data(), src.size());
-                const int dstStep = width * c.channels + width % 2;
-                Guarded<uint8_t> dst((height - 1) * dstStep + width * c.channels, width % 3);
-                ASSERT_EQ(c.filter(src.data() + first, step, dst.data(), dstStep, {width, height}, c.mask),
-                          kroStatusOk);
-                ASSERT_EQ(c.filter(inPlace.data() + first, step, inPlace.data() + first, step, {width, height}, c.mask),
-                          kroStatusOk);
-                for (int y = 0; y < height; y++)
-                    for (int x = 0; x < width * c.channels; x++) {
-                        const int at = first + y * step + x;
-                        ASSERT_EQ(dst[y * dstStep + x], reference(c, src.data() + at, step)) << x << ", " << y;
-                        ASSERT_EQ(inPlace[at], dst[y * dstStep + x]) << "in place, " << x << ", " << y;
-                    }
-            }
+        for (const Export &e : kExports)
+            for (const FilterMaskCode code : {kroMask3x3, kroMask5x5})
+                for (int width = 1; width <= 40; width += 1 + width / 8) {
+                    SCOPED_TRACE(std::string(e.name) + ", " + std::to_string(code) + ", " + std::to_string(width));
+                    ASSERT_NO_FATAL_FAILURE(expectMask(e, code, width));
+                }
+    });
+}
+
+// From q4 on, Gauss of one channel needs no memory unless it works in place.
+TEST(Filters, AreCompleteOrUntouchedWithoutMemory) {
+    forEachVariant([](int variant) {
+        for (const FilterMaskCode code : {kroMask3x3, kroMask5x5}) {
+            uint8_t image[10 * 10], dst[6 * 6] = {}, expected[6 * 6], *const first = image + 2 * 10 + 2;
+            for (uint8_t &v : image) v = randomBetween(0, 255);
+            ASSERT_EQ(kroiFilterGauss_8u_C1R(first, 10, expected, 6, {6, 6}, code), kroStatusOk);
+            memoryIsShort = true;
+            const KroStatus status = kroiFilterGauss_8u_C1R(first, 10, dst, 6, {6, 6}, code);
+            const KroStatus inPlace = kroiFilterGauss_8u_C1R(first, 10, first, 10, {6, 6}, code);
+            memoryIsShort = false;
+            EXPECT_EQ(inPlace, kroStatusNoMemory);
+            EXPECT_EQ(status, variant < 4 ? kroStatusNoMemory : kroStatusOk);
+            if (variant < 4) std::fill(std::begin(expected), std::end(expected), 0);
+            EXPECT_EQ(std::memcmp(dst, expected, sizeof dst), 0);
         }
     });
 }
@@ -86,7 +117,7 @@ TEST(Filters, CheckTheirArguments) {
         EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 0, middle, 5, {0, 1}, 0), kroStatusBadSize);
         EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 0, middle, 5, {1, 1}, 0), kroStatusBadStep);
         EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 5, middle, 5, {1, 1}, 44), kroStatusBadMaskSize);
-        EXPECT_EQ(kroiFilterGauss_8u_C4R(middle, 5, middle, 5, {1 << 30, 1}, 33), kroStatusNoMemory);
+        EXPECT_EQ(kroiFilterGauss_8u_C4R(middle, 5, middle, 5, {1 << 30, 1}, kroMask3x3), kroStatusNoMemory);
         EXPECT_EQ(kroiDilate3x3_8u_C1IR(middle, 0, {0, 0}), kroStatusBadStep);
         EXPECT_EQ(kroiDilate3x3_8u_C1IR(middle, 5, {0, 1}), kroStatusBadSize);
         EXPECT_EQ(kroiErode3x3_8u_C1IR(middle, 5, {4, 1}), kroStatusStepTooSmall);
