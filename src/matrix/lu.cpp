@@ -1,3 +1,6 @@
+// Systems of linear equations: Gaussian elimination with partial pivoting makes L and U of a matrix, and substitution,
+// forward through L and backward through U, solves it for a right-hand side.
+//
 // Rows stay where they are: pIndex tells which one is the k-th of the factors. Orders 3 to 6 have routines of their
 // own, which work in a local copy. They accept smaller pivots, compute the last multiplier as a quotient, and leave
 // other things behind when a matrix turns out singular.
@@ -13,7 +16,7 @@ namespace {
 using Neighbours = std::integral_constant<ptrdiff_t, sizeof(double)>;
 
 template <class T, class Stride>
-struct Vector {
+struct Elements {
     T *p;
     Stride stride;
 
@@ -26,7 +29,7 @@ struct Matrix {
     ptrdiff_t rowStride;
     Stride stride;
 
-    Vector<T, Stride> operator[](ptrdiff_t i) const { return {rowAt(p, rowStride, i), stride}; }
+    Elements<T, Stride> operator[](ptrdiff_t i) const { return {rowAt(p, rowStride, i), stride}; }
 };
 
 template <class... S>
@@ -50,7 +53,7 @@ inline void exchange(T &a, T &b) {
 }
 
 template <int n>
-KroStatus decomposeSmall(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, Matrix<double, ptrdiff_t> dst) {
+KroStatus LUDecompBody64f(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, Matrix<double, ptrdiff_t> dst) {
     double copy[n][n];
     const Matrix<double, Neighbours> a{copy[0], sizeof copy[0], {}};
     for (int i = 0; i < n; i++)
@@ -72,7 +75,8 @@ KroStatus decomposeSmall(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, M
 }
 
 template <class Stride>
-KroStatus decompose(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, Matrix<double, Stride> dst, ptrdiff_t n) {
+KroStatus LUDecompGeneral64f(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, Matrix<double, Stride> dst,
+                             ptrdiff_t n) {
     const auto isSingular = [](double pivot) { return std::fabs(pivot) <= 0x1p-52; };
     for (ptrdiff_t i = 0; i < n; i++) {
         pIndex[i] = static_cast<int32_t>(i);
@@ -95,31 +99,77 @@ KroStatus decompose(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, Matrix
     return isSingular(dst[pIndex[n - 1]][n - 1].v) ? kroStatusSingularMatrix : kroStatusOk;
 }
 
-// Long sums are made of four registers full of partial sums.
-template <class Stride>
-double dot(Vector<const double, Stride> a, Vector<double, Stride> x, ptrdiff_t from, ptrdiff_t to) {
-    double sum = 0;
-    if constexpr (KRO_VARIANT_INDEX > 0) {
-        constexpr int kWidth = kVariant < 5 ? 2 : 4;
-        if (to - from >= 4 * kWidth) {
-            double part[4][kWidth] = {};
-            for (; to - from >= 4 * kWidth; from += 4 * kWidth)
-                for (int i = 0; i < 4; i++)
-                    for (int j = 0; j < kWidth; j++)
-                        part[i][j] += a[from + i * kWidth + j].v * x[from + i * kWidth + j].v;
-            for (int j = 0; j < kWidth; j++) part[0][j] = (part[0][j] + part[1][j]) + (part[2][j] + part[3][j]);
-            for (int half = kWidth / 2; half; half /= 2)
-                for (int j = 0; j < half; j++) part[0][j] += part[0][j + half];
-            sum = part[0][0];
-        }
-    }
-    for (; from < to; from++) sum += a[from].v * x[from].v;
+// Substitution adds up products of a row and the vector. The order of the additions decides about the last bits of a
+// solution, and every variant keeps to its own: most make partial sums, as many as some registers hold, of whole blocks
+// of products, and then add the rest one by one. `product` is a function of the column.
+
+template <class Product>
+double addInOrder(double sum, Product product, ptrdiff_t from, ptrdiff_t to) {
+    for (; from < to; from++) sum += product(from);
     return sum;
 }
 
+// Adds the columns by turns to two sums. A last one without a partner comes in the end.
+template <class Product>
+double addInPairs(double first, double second, Product product, ptrdiff_t from, ptrdiff_t to) {
+    for (; from + 2 <= to; from += 2) {
+        first += product(from);
+        second += product(from + 1);
+    }
+    return addInOrder(first + second, product, from, to);
+}
+
+// The sums of all whole blocks of 4 * width products, lane by lane. `from` moves on to the rest.
+template <int width, class Product>
+void addBlocks(double (&lanes)[width], Product product, ptrdiff_t &from, ptrdiff_t to) {
+    double part[4][width] = {};
+    for (; to - from >= 4 * width; from += 4 * width)
+        for (int i = 0; i < 4; i++)
+            for (int j = 0; j < width; j++) part[i][j] += product(from + i * width + j);
+    for (int j = 0; j < width; j++) lanes[j] = (part[0][j] + part[1][j]) + (part[2][j] + part[3][j]);
+}
+
+// Of each block of eight, the first product, the other even columns and the odd ones have a sum each. The rest follows
+// from the last column down.
+template <class Product>
+double addInGroups(Product product, ptrdiff_t from, ptrdiff_t to) {
+    double first = 0, odd = 0, even = 0;
+    for (; to - from >= 8; from += 8) {
+        first += product(from);
+        for (int i = 1; i < 8; i += 2) odd += product(from + i);
+        for (int i = 2; i < 8; i += 2) even += product(from + i);
+    }
+    double sum = first + odd + even;
+    while (to > from) sum += product(--to);
+    return sum;
+}
+
+enum class Pass { kForward, kBackward };
+
+template <Pass pass, class Stride>
+double dot(Elements<const double, Stride> row, Elements<double, Stride> x, ptrdiff_t from, ptrdiff_t to) {
+    constexpr bool areNeighbours = std::is_same_v<Stride, Neighbours>;
+    const auto product = [=](ptrdiff_t i) { return row[i].v * x[i].v; };
+    if constexpr (kVariant == 0) {
+        return addInOrder(0, product, from, to);
+    } else if constexpr (kVariant == 3) {
+        return areNeighbours ? addInGroups(product, from, to) : addInPairs(0, 0, product, from, to);
+    } else if constexpr (areNeighbours && kVariant >= 5) {
+        double lanes[4];
+        addBlocks(lanes, product, from, to);
+        return addInOrder((lanes[0] + lanes[2]) + (lanes[1] + lanes[3]), product, from, to);
+    } else {
+        double lanes[2];
+        addBlocks(lanes, product, from, to);
+        if (kVariant < 5) return addInOrder(lanes[0] + lanes[1], product, from, to);
+        if (kVariant == 6 && pass == Pass::kBackward) return addInPairs(lanes[0], lanes[1], product, from, to);
+        return addInPairs(lanes[0] + lanes[1], 0, product, from, to);
+    }
+}
+
 template <class Stride>
-void solve(Matrix<const double, Stride> lu, const int32_t *pIndex, Vector<const double, ptrdiff_t> b,
-           Vector<double, Stride> x, ptrdiff_t n) {
+void LUBackSubstGeneral64f(Matrix<const double, Stride> lu, const int32_t *pIndex, Elements<const double, ptrdiff_t> b,
+                           Elements<double, Stride> x, ptrdiff_t n) {
     const bool inPlace = b.p == x.p && b.stride == x.stride;
     if (inPlace) {
         // Into the order of the pivots. Where an entry has been moved, the order leads on to it; a broken one ends too.
@@ -129,14 +179,20 @@ void solve(Matrix<const double, Stride> lu, const int32_t *pIndex, Vector<const 
             exchange(x[i], x[j]);
         }
     }
-    for (ptrdiff_t i = 0; i < n; i++) x[i].v = (inPlace ? x[i].v : b[pIndex[i]].v) - dot(lu[pIndex[i]], x, 0, i);
-    for (ptrdiff_t i = n - 1; i >= 0; i--) x[i].v = (x[i].v - dot(lu[pIndex[i]], x, i + 1, n)) / lu[pIndex[i]][i].v;
+    for (ptrdiff_t i = 0; i < n; i++) {
+        const double start = inPlace ? x[i].v : b[pIndex[i]].v;
+        x[i].v = start - dot<Pass::kForward>(lu[pIndex[i]], x, 0, i);
+    }
+    for (ptrdiff_t i = n - 1; i >= 0; i--) {
+        const auto row = lu[pIndex[i]];
+        x[i].v = (x[i].v - dot<Pass::kBackward>(row, x, i + 1, n)) / row[i].v;
+    }
 }
 
 // The order of the subtractions is part of the result.
 template <int n>
-void solveSmall(Matrix<const double, ptrdiff_t> lu, const int32_t *pIndex, Vector<const double, ptrdiff_t> b,
-                Vector<double, ptrdiff_t> x) {
+void LUBackSubstBody64f(Matrix<const double, ptrdiff_t> lu, const int32_t *pIndex, Elements<const double, ptrdiff_t> b,
+                        Elements<double, ptrdiff_t> x) {
     double y[n];
     const auto subtract = [&](int i, int j) { y[i] = multiplyAdd(-lu[pIndex[i]][j].v, y[j], y[i]); };
     for (int i = 0; i < n; i++) {
@@ -164,16 +220,16 @@ KroStatus KRO_CALL kromLUDecomp_m_64f(const double *pSrc, int32_t srcStride1, in
     const Matrix<double, ptrdiff_t> dst{pDst, dstStride1, dstStride2};
     switch (order) {
         case 3:
-            return decomposeSmall<3>(src, pIndex, dst);
+            return LUDecompBody64f<3>(src, pIndex, dst);
         case 4:
-            return decomposeSmall<4>(src, pIndex, dst);
+            return LUDecompBody64f<4>(src, pIndex, dst);
         case 5:
-            return decomposeSmall<5>(src, pIndex, dst);
+            return LUDecompBody64f<5>(src, pIndex, dst);
         case 6:
-            return decomposeSmall<6>(src, pIndex, dst);
+            return LUDecompBody64f<6>(src, pIndex, dst);
     }
-    if (dstStride2 != Neighbours::value) return decompose(src, pIndex, dst, order);
-    return decompose(src, pIndex, Matrix<double, Neighbours>{pDst, dstStride1, {}}, order);
+    if (dstStride2 != Neighbours::value) return LUDecompGeneral64f(src, pIndex, dst, order);
+    return LUDecompGeneral64f(src, pIndex, Matrix<double, Neighbours>{pDst, dstStride1, {}}, order);
 }
 
 KroStatus KRO_CALL kromLUBackSubst_mv_64f(const double *pLU, int32_t luStride1, int32_t luStride2,
@@ -183,26 +239,27 @@ KroStatus KRO_CALL kromLUBackSubst_mv_64f(const double *pLU, int32_t luStride1, 
     if (order < 1) return kroStatusBadSize;
     if (anyBadStride(luStride1, luStride2, bStride2, dstStride2)) return kroStatusBadStride;
     const Matrix<const double, ptrdiff_t> lu{pLU, luStride1, luStride2};
-    const Vector<const double, ptrdiff_t> b{pB, bStride2};
-    const Vector<double, ptrdiff_t> x{pDst, dstStride2};
+    const Elements<const double, ptrdiff_t> b{pB, bStride2};
+    const Elements<double, ptrdiff_t> x{pDst, dstStride2};
     switch (order) {
         case 3:
-            solveSmall<3>(lu, pIndex, b, x);
+            LUBackSubstBody64f<3>(lu, pIndex, b, x);
             break;
         case 4:
-            solveSmall<4>(lu, pIndex, b, x);
+            LUBackSubstBody64f<4>(lu, pIndex, b, x);
             break;
         case 5:
-            solveSmall<5>(lu, pIndex, b, x);
+            LUBackSubstBody64f<5>(lu, pIndex, b, x);
             break;
         case 6:
-            solveSmall<6>(lu, pIndex, b, x);
+            LUBackSubstBody64f<6>(lu, pIndex, b, x);
             break;
         default:
-            if (luStride2 == Neighbours::value && dstStride2 == Neighbours::value)
-                solve(Matrix<const double, Neighbours>{pLU, luStride1, {}}, pIndex, b, {pDst, {}}, order);
+            if (luStride2 == Neighbours::value && bStride2 == Neighbours::value && dstStride2 == Neighbours::value)
+                LUBackSubstGeneral64f(Matrix<const double, Neighbours>{pLU, luStride1, {}}, pIndex, b, {pDst, {}},
+                                      order);
             else
-                solve(lu, pIndex, b, x, order);
+                LUBackSubstGeneral64f(lu, pIndex, b, x, order);
     }
     return kroStatusOk;
 }

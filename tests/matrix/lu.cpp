@@ -1,5 +1,7 @@
+#include <algorithm>
 #include <cfloat>
 #include <cmath>
+#include <numeric>
 
 #include "testing.h"
 
@@ -20,10 +22,14 @@ Factors decompose(const Values &a) {
     return f;
 }
 
-Values solve(const Factors &f, const Values &b) {
-    const int n = f.index.size();
-    Values x(n);
-    EXPECT_EQ(kromLUBackSubst_mv_64f(f.lu.data(), 8 * n, 8, f.index.data(), b.data(), 8, x.data(), 8, n), kroStatusOk);
+// gaps: free places behind each element of the solution.
+Values solve(const Factors &f, const Values &b, int gaps = 0) {
+    const int n = f.index.size(), step = 1 + gaps;
+    Values x(n * step);
+    EXPECT_EQ(kromLUBackSubst_mv_64f(f.lu.data(), 8 * n, 8, f.index.data(), b.data(), 8, x.data(), 8 * step, n),
+              kroStatusOk);
+    for (int i = 0; i < n; i++) x[i] = x[i * step];
+    x.resize(n);
     return x;
 }
 
@@ -98,7 +104,9 @@ TEST(LU, EveryLayout) {
                 ASSERT_EQ(kromLUBackSubst_mv_64f(m.data(), layout.rowStride, layout.stride, index.data(), column.data(),
                                                  layout.stride, column.data(), layout.stride, n),
                           kroStatusOk);
-                for (int i = 0; i < n; i++) ASSERT_EQ(column[i * layout.stride / 8], x[i]);
+                // The additions have an order of their own for elements with gaps.
+                for (int i = 0; i < n; i++)
+                    ASSERT_NEAR(column[i * layout.stride / 8], x[i], 1e-11 * (1 + std::fabs(x[i])));
             }
         }
     });
@@ -157,6 +165,38 @@ TEST(LU, KnownFactors) {
         EXPECT_EQ(decompose(small).status, kroStatusSingularMatrix);
         small.back() = 0x1.0000000000001p-52;
         EXPECT_EQ(decompose(small).status, kroStatusOk);
+    });
+}
+
+// Beside 2^53 a sum loses every 1 that is added alone, so that results tell the order of the additions.
+TEST(LU, AddsInTheOrderOfTheVariant) {
+    constexpr double m = 0x1p53;
+    // The identity, but for the first and the last row of a long system and for one row of a short one.
+    constexpr int n = 23;
+    const Values row = {1, 1, 1, 1, 1, m, -m, m, 1, 1, 1, 1, 1, 1, m, -m, 1, 1, 1, 1, -m, 1}, shortRow = {m, 1, -m, 1};
+    Factors system{0, std::vector<int32_t>(n), identity(n)}, small{0, {0, 1, 2, 3, 4, 5, 6}, identity(7)};
+    std::iota(system.index.begin(), system.index.end(), 0);
+    std::copy(row.begin(), row.end(), system.lu.begin());
+    std::copy(row.begin(), row.end(), system.lu.end() - n);
+    std::copy(shortRow.begin(), shortRow.end(), small.lu.begin() + 4 * 7);
+    Values b(n, 1);
+    b.back() = 0;
+
+    const double expected[7][2][3] = {{{-4, -5, -1}, {-4, -5, -1}},     {{-12, -13, -1}, {-12, -13, -1}},
+                                      {{-12, -13, -1}, {-12, -13, -1}}, {{-10, -12, -2}, {-6, -8, -2}},
+                                      {{-12, -13, -1}, {-12, -13, -1}}, {{-8, -9, -1}, {-12, -15, -2}},
+                                      {{-8, -9, -1}, {-10, -15, -2}}};
+    forEachVariant([&](int variant) {
+        for (const int gaps : {0, 1}) {
+            const double *const e = expected[variant][gaps];
+            const Values x = solve(system, b, gaps);
+            EXPECT_EQ(x.front(), e[0]);
+            EXPECT_EQ(x.back(), e[1]);
+            EXPECT_EQ(solve(small, {1, 1, 1, 1, 0, 0, 0}, gaps)[4], e[2]);
+        }
+        // Orders 3 to 6 have an order of their own, too.
+        const Factors four{0, {0, 1, 2, 3}, {1, m, 1, m, 0, 1, 0, 0, 0, 0, 1, 0, 1, m, -m, 1}};
+        EXPECT_EQ(solve(four, {1, 1, 1, 0}), (Values{-1, 1, 1, -1}));
     });
 }
 
