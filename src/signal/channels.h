@@ -1,9 +1,22 @@
 // Between one interleaved array and an array a channel, with a conversion on the way. The arrays must not overlap.
+//
+// Neighbouring channels are moved in groups of four, then of two and one: for each position a group is one run of
+// samples in the interleaved array. Samples of 32 bits that stay as they are go by tiles of four positions.
 #pragma once
 
 #include "simd/registers.h"
 
-namespace kro::KRO_VARIANT::signal {
+namespace kro::KRO_VARIANT {
+
+// Statuses for callers that have tested their arguments; no export returns them.
+constexpr KroStatus kroStatusKernelBadSize = -9939, kroStatusKernelNullPointer = -9941;
+
+// Interleave any number of channels. Entries of ppSrc are not tested. The one for floats returns kroStatusMisaligned as
+// krosInterleave_32f does, but for fewer than 240 channels only.
+KroStatus InterleaveKernel16sCn(const int16_t *const *ppSrc, int32_t channels, int32_t length, int16_t *pDst);
+KroStatus InterleaveKernel32fCn(const float *const *ppSrc, int32_t channels, int32_t length, float *pDst);
+
+namespace signal {
 
 // Calls f(first, size, channels) for neighbouring channels that are moved in one pass. The size is a constant, and so
 // is the number of all channels where there are few: that vectorises the loops.
@@ -21,41 +34,23 @@ inline void forChannelGroups(ptrdiff_t channels, F f) {
     if (channels & 1) f(channels - 1, one, channels);
 }
 
-constexpr auto same = [](auto v) { return v; };
-
-// From sample `start` of each channel on.
-template <class S, class D, class F>
-inline void interleave(const S *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, D *pDst, F convert,
-                       ptrdiff_t start = 0) {
-    forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
-        const Any<S> *src[size];
-        for (ptrdiff_t k = 0; k < size; k++) src[k] = anyAddress(ppSrc[first + k] + start);
-        auto *dst = anyAddress(pDst + first);
-#pragma GCC ivdep
-        for (ptrdiff_t i = 0; i < length; i++)
-            for (ptrdiff_t k = 0; k < size; k++) dst[i * channels + k].v = convert(src[k][i].v);
-    });
-}
-
-template <class S, class D, class F>
-inline void deinterleave(const S *pSrc, ptrdiff_t channels, ptrdiff_t length, D *const *ppDst, F convert,
-                         ptrdiff_t start = 0) {
-    forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
-        Any<D> *dst[size];
-        for (ptrdiff_t k = 0; k < size; k++) dst[k] = anyAddress(ppDst[first + k] + start);
-        const auto *src = anyAddress(pSrc + first);
-#pragma GCC ivdep
-        for (ptrdiff_t i = 0; i < length; i++)
-            for (ptrdiff_t k = 0; k < size; k++) dst[k][i].v = convert(src[i * channels + k].v);
-    });
-}
+// Samples as they are.
+struct Copy {
+    template <class T>
+    T operator()(T v) const {
+        return v;
+    }
+};
 
 #if KRO_SIMD
-// Some of many channels, four samples of 32 bits at a time. Inlined, the loops would run short of registers.
-template <ptrdiff_t size>
-__attribute__((noinline)) void interleaveTiles(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length,
-                                               float *dst, ptrdiff_t start) {
-    const float *src[size];
+template <class S, class F>
+constexpr bool kByTiles = sizeof(S) == 4 && std::is_same_v<F, Copy>;
+
+// Groups of more than two channels in all. Inlined, the loops would run short of registers.
+template <ptrdiff_t size, class T>
+__attribute__((noinline)) void interleaveTiles(const T *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, T *dst,
+                                               ptrdiff_t start) {
+    const T *src[size];
     for (ptrdiff_t k = 0; k < size; k++) src[k] = ppSrc[k] + start;
     ptrdiff_t i = 0;
     if constexpr (size > 1) {
@@ -81,10 +76,10 @@ __attribute__((noinline)) void interleaveTiles(const float *const *ppSrc, ptrdif
         for (ptrdiff_t k = 0; k < size; k++) store(dst + k, load<int32_t>(src[k] + i));
 }
 
-template <ptrdiff_t size>
-__attribute__((noinline)) void deinterleaveTiles(const float *src, ptrdiff_t channels, ptrdiff_t length,
-                                                 float *const *ppDst, ptrdiff_t start) {
-    float *dst[size];
+template <ptrdiff_t size, class T>
+__attribute__((noinline)) void deinterleaveTiles(const T *src, ptrdiff_t channels, ptrdiff_t length, T *const *ppDst,
+                                                 ptrdiff_t start) {
+    T *dst[size];
     for (ptrdiff_t k = 0; k < size; k++) dst[k] = ppDst[k] + start;
     ptrdiff_t i = 0;
     if constexpr (size > 1) {
@@ -106,26 +101,43 @@ __attribute__((noinline)) void deinterleaveTiles(const float *src, ptrdiff_t cha
         for (ptrdiff_t k = 0; k < size; k++) store(dst[k] + i, load<int32_t>(src + k));
 }
 
-inline void deinterleaveFloats(const float *pSrc, ptrdiff_t channels, ptrdiff_t length, float *const *ppDst,
-                               ptrdiff_t start) {
-    if (channels <= 2) return deinterleave(pSrc, channels, length, ppDst, same, start);
-    forChannelGroups(channels, [=](ptrdiff_t first, auto size, ptrdiff_t channels) {
-        deinterleaveTiles<size>(pSrc + first, channels, length, ppDst + first, start);
+#endif
+
+// From sample `start` of each channel on.
+template <class S, class D, class F>
+inline void interleave(const S *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, D *pDst, F convert,
+                       ptrdiff_t start = 0) {
+    forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
+#if KRO_SIMD
+        if constexpr (kByTiles<S, F>)
+            if (channels > 2) return interleaveTiles<size>(ppSrc + first, channels, length, pDst + first, start);
+#endif
+        const Any<S> *src[size];
+        for (ptrdiff_t k = 0; k < size; k++) src[k] = anyAddress(ppSrc[first + k] + start);
+        auto *dst = anyAddress(pDst + first);
+#pragma GCC ivdep
+        for (ptrdiff_t i = 0; i < length; i++)
+            for (ptrdiff_t k = 0; k < size; k++) dst[i * channels + k].v = convert(src[k][i].v);
     });
 }
-#endif
 
-// As integers, since the x87 unit changes signalling NaNs.
-inline void interleaveFloats(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, float *pDst,
-                             ptrdiff_t start = 0) {
+template <class S, class D, class F>
+inline void deinterleave(const S *pSrc, ptrdiff_t channels, ptrdiff_t length, D *const *ppDst, F convert,
+                         ptrdiff_t start = 0) {
+    forChannelGroups(channels, [=](ptrdiff_t first, auto size, auto channels) {
 #if KRO_SIMD
-    if (channels > 2)
-        return forChannelGroups(channels, [=](ptrdiff_t first, auto size, ptrdiff_t channels) {
-            interleaveTiles<size>(ppSrc + first, channels, length, pDst + first, start);
-        });
+        if constexpr (kByTiles<S, F>)
+            if (channels > 2) return deinterleaveTiles<size>(pSrc + first, channels, length, ppDst + first, start);
 #endif
-    interleave(reinterpret_cast<const int32_t *const *>(ppSrc), channels, length, reinterpret_cast<int32_t *>(pDst),
-               same, start);
+        Any<D> *dst[size];
+        for (ptrdiff_t k = 0; k < size; k++) dst[k] = anyAddress(ppDst[first + k] + start);
+        const auto *src = anyAddress(pSrc + first);
+#pragma GCC ivdep
+        for (ptrdiff_t i = 0; i < length; i++)
+            for (ptrdiff_t k = 0; k < size; k++) dst[k][i].v = convert(src[i * channels + k].v);
+    });
 }
 
-}  // namespace kro::KRO_VARIANT::signal
+}  // namespace signal
+
+}  // namespace kro::KRO_VARIANT

@@ -48,7 +48,9 @@ inline void convertFour(const Int24 *src, float *dst) {
     const __m128i v23 = _mm_unpacklo_epi32(_mm_srli_si128(v, 6), _mm_srli_si128(v, 9));
     const __m128i high = _mm_slli_epi32(_mm_unpacklo_epi64(v01, v23), 8);
 #endif
-    // (2 n + 1) / 2^24 is a float, and what is sought lies from a half to a whole step beyond it: the next one.
+    // What is sought, (2n + 1) / (2^24 - 1), is (2n + 1) / 2^24 and a little more than a 2^24th of that. The odd number
+    // fits the 24 bits of a float, and a 2^24th of a float is a half to a whole unit of its last bit. So the nearest
+    // float is the next one away from 0, whose bits are one more as a number.
     const __m128 odd = _mm_cvtepi32_ps(_mm_or_si128(_mm_srai_epi32(high, 7), _mm_set1_epi32(1)));
     store16Bytes(dst, _mm_add_epi32(_mm_castps_si128(odd), _mm_set1_epi32(1 - (24 << 23))));
 }
@@ -120,15 +122,18 @@ inline void forBlocks(ptrdiff_t channels, ptrdiff_t length, F f) {
 }
 #endif
 
+// The bits of the control words that choose how to round; 0 is to nearest.
+constexpr uint32_t kMxcsrRounding = 0x6000, kX87Rounding = 0xC00;
+
 // Rounds to nearest while it lives, whatever the caller has set. Functions that compute must not be inlined beside it:
 // the compiler could move their operations.
 class RoundingToNearest {
   public:
 #ifdef __SSE2_MATH__
-    RoundingToNearest() : previous(SetMxcsrMasked(0, 0x6000)) {}
+    RoundingToNearest() : previous(SetMxcsrMasked(0, kMxcsrRounding)) {}
     ~RoundingToNearest() { LoadMxcsr(previous); }
 #else
-    RoundingToNearest() : previous(SetX87ControlWordMasked(0, 0xC00)) {}
+    RoundingToNearest() : previous(SetX87ControlWordMasked(0, kX87Rounding)) {}
     ~RoundingToNearest() { LoadX87ControlWord(previous); }
 #endif
 
@@ -144,30 +149,33 @@ KroStatus check(const void *interleaved, T *const *arrays, int32_t channels, int
 }
 
 template <class T, class F>
-KroStatus split(const T *pSrc, float *const *ppDst, int32_t channels, int32_t length, F convert) {
-    const KroStatus status = check(pSrc, ppDst, channels, length);
-    if (status != kroStatusOk) return status;
+void SplitScaledKernel(const T *pSrc, float *const *ppDst, ptrdiff_t channels, ptrdiff_t length, F convert) {
 #if KRO_SIMD
+    // Splits round as the caller has set, the vectors for 24 bits only to nearest.
     if constexpr (std::is_same_v<T, Int24>)
-        if (channels <= kBlock) {
-            forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
+        if (length >= 8 && channels <= kBlock && (GetMxcsr() & kMxcsrRounding) == 0)
+            return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
                 convertAll(pSrc + start * channels, block, length * channels, convert);
-                deinterleaveFloats(block, channels, length, ppDst, start);
+                deinterleave(block, channels, length, ppDst, Copy(), start);
             });
-            return status;
-        }
 #endif
     deinterleave(pSrc, channels, length, ppDst, convert);
+}
+
+template <class T, class F>
+KroStatus split(const T *pSrc, float *const *ppDst, int32_t channels, int32_t length, F convert) {
+    const KroStatus status = check(pSrc, ppDst, channels, length);
+    if (status == kroStatusOk) SplitScaledKernel(pSrc, ppDst, channels, length, convert);
     return status;
 }
 
 template <class T, class F>
-__attribute__((noinline)) void joinRounded(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length, T *pDst,
-                                           F convert) {
+__attribute__((noinline)) void JoinScaledKernel(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length,
+                                                T *pDst, F convert) {
 #if KRO_SIMD
     if (channels <= kBlock)
         return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
-            interleaveFloats(ppSrc, channels, length, block, start);
+            interleave(ppSrc, channels, length, block, Copy(), start);
             convertAll(block, pDst + start * channels, length * channels, convert);
         });
 #endif
@@ -179,7 +187,7 @@ KroStatus join(const float *const *ppSrc, int32_t channels, int32_t length, T *p
     const KroStatus status = check(pDst, ppSrc, channels, length);
     if (status != kroStatusOk) return status;
     const RoundingToNearest rounding;
-    joinRounded(ppSrc, channels, length, pDst, convert);
+    JoinScaledKernel(ppSrc, channels, length, pDst, convert);
     return kroStatusOk;
 }
 

@@ -2,7 +2,11 @@
 #include <deque>
 
 #include "core/fpu.h"
+#include "signal/channels.h"
 #include "testing.h"
+
+ALL_VARIANTS_OF(InterleaveKernel16sCn)
+ALL_VARIANTS_OF(InterleaveKernel32fCn)
 
 namespace {
 
@@ -94,6 +98,28 @@ TEST(Interleave, ChecksItsArguments) {
         EXPECT_EQ(krosDeinterleave_16s(all, 2, 8, none), kroStatusNullPointer);
         EXPECT_EQ(krosDeinterleave_16s(all, 0, 8, none), kroStatusBadChannelCount);
         EXPECT_EQ(a[0], 1);
+    });
+}
+
+// What the kernels move is what the exports move. Their own are the checks and the statuses.
+TEST(Interleave, Kernels) {
+    forEachVariant([](int variant) {
+        alignas(16) int16_t shorts[8] = {1, 2, 3, 4, 5};
+        alignas(16) float floats[8] = {1, 2, 3, 4, 5}, all[240];
+        const int16_t *const shortPlanes[] = {shorts, shorts + 1};
+        std::vector<const float *> planes(240, floats);
+        planes[1] = floats + 1;
+        const auto interleaveFloats = InterleaveKernel32fCnOf[variant];
+        EXPECT_EQ(interleaveFloats(nullptr, 0, 1, all), -9941);
+        EXPECT_EQ(interleaveFloats(planes.data(), 1, 0, nullptr), -9941);
+        EXPECT_EQ(interleaveFloats(planes.data(), 0, 1, all), -9939);
+        EXPECT_EQ(interleaveFloats(planes.data(), 1, 4, all), kroStatusOk);
+        EXPECT_EQ(interleaveFloats(planes.data(), 239, 1, all), kroStatusMisaligned);
+        EXPECT_EQ(interleaveFloats(planes.data(), 240, 1, all), kroStatusOk);
+        EXPECT_EQ(all[1], 2);
+        EXPECT_EQ(InterleaveKernel16sCnOf[variant](shortPlanes, 2, 0, shorts), -9939);
+        EXPECT_EQ(InterleaveKernel16sCnOf[variant](shortPlanes, 2, 1, shorts + 6), kroStatusOk);
+        EXPECT_EQ(shorts[7], 2);
     });
 }
 
@@ -217,6 +243,14 @@ TEST(ScaledChannels, SplitsToTheBit) {
         for (int i = 0; i < 4; i++) setInt24(packed, i, whole[i]);
         krosSplitScaled_24s32f_D2L(packed.data(), &dst, 1, 4);
         for (int i = 0; i < 4; i++) EXPECT_EQ(bitsOf(v[i]), expected24[i]) << whole[i];
+
+        // Every sample is rounded as the caller has set, here down.
+        Guarded<uint8_t> zeros(60);
+        float many[20], *const all = many;
+        const uint32_t mxcsr = kro::SetMxcsrMasked(0x2000, 0x6000), x87 = kro::SetX87ControlWordMasked(0x400, 0xC00);
+        krosSplitScaled_24s32f_D2L(zeros.data(), &all, 1, 20);
+        kro::LoadMxcsr(mxcsr), kro::LoadX87ControlWord(x87);
+        for (const float zero : many) EXPECT_EQ(bitsOf(zero), 0x33800000u);
     });
 }
 
