@@ -9,21 +9,31 @@ using namespace color;
 
 namespace {
 
-// The columns in whole groups, width & -12 or width & -24, are those in 16s or 32s and a last quarter of that.
+// Vectors take whole blocks of columns, 32 or, with two rows at a time, 16, and after them a quarter of a block.
 template <int v>
-using ToRules = Since<1, Rules<Studio<v>>, Rules<StudioTruncated<v>, Studio<v>, v == 2 ? 12 : 24>>;
+struct VectorRules {
+    using Body = StudioTruncated<sharingBits(2, v)>;
+    using Rest = Studio<sharingBits(2, v)>;
+    static ptrdiff_t bodyWidth(ptrdiff_t width) {
+        constexpr ptrdiff_t block = 32 / v;
+        return (width & -block) + (width & block / 4);
+    }
+};
+
+template <int v>
+using ToRules = Since<1, Rules<Studio<sharingBits(2, v)>>, VectorRules<v>>;
 
 // One chroma sample for 2 x v pixels. A last column or row without a partner has no chroma.
 template <class F, int v>
 KroStatus toPlanes(const uint16_t *pSrc, int32_t srcStep, uint8_t *const *pDst, const int32_t *dstStep, ImageSize size,
-                   int cb) {
+                   int cbPlane) {
     if (!pSrc || anyNullOf(pDst, 3) || !dstStep) return kroStatusNullPointer;
     if (size.width < 2 || size.height < v) return kroStatusBadSize;
     const auto *src = reinterpret_cast<const uint8_t *>(pSrc);
-    uint8_t *const dst[] = {pDst[0], pDst[cb], pDst[3 - cb]};
-    const int32_t steps[] = {dstStep[0], dstStep[cb], dstStep[3 - cb]};
+    uint8_t *const dst[] = {pDst[0], pDst[cbPlane], pDst[3 - cbPlane]};
+    const int32_t steps[] = {dstStep[0], dstStep[cbPlane], dstStep[3 - cbPlane]};
     ToPlanes<F, 2, v>{&src, srcStep, dst, steps}.template run<ToRules<v>>(size);
-    const ToPlanes<F, 1, 1, false> luma{&src, srcStep, dst, steps};
+    const ToPlanes<F, 1, 1, Chroma::kNone> luma{&src, srcStep, dst, steps};
     const ptrdiff_t width = size.width, height = size.height;
     if (width % 2)
         for (ptrdiff_t y = 0; y < height; y++) luma.template convert<Studio<0>>(y, width - 1, width);
@@ -36,7 +46,7 @@ KroStatus toPairs(const uint16_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t 
     if (anyNull(pSrc, pDst)) return kroStatusNullPointer;
     if (size.width < 2 || size.height < 1) return kroStatusBadSize;
     const auto *src = reinterpret_cast<const uint8_t *>(pSrc);
-    ToPlanes<F, 2, 0>{&src, srcStep, &pDst, &dstStep}.template run<ToRules<1>>(size);
+    ToPlanes<F, 2, 1, Chroma::kPairs>{&src, srcStep, &pDst, &dstStep}.template run<ToRules<1>>(size);
     if (size.width % 2) {
         const ptrdiff_t x = size.width - 1;
         for (ptrdiff_t y = 0; y < size.height; y++) {
@@ -54,7 +64,7 @@ KroStatus fromPlanes(const uint8_t *const *pSrc, const int32_t *srcStep, uint16_
     if (anyNull(pSrc, srcStep, pDst)) return kroStatusNullPointer;
     if (size.width < 1 || size.height < 1) return kroStatusBadSize;
     if (anyNullOf(pSrc, 3)) return kroStatusNullPointer;
-    using R = Rules<StudioQ4<>, StudioQ4<>, 2>;
+    using R = Rules<Fix4, Fix4, 2>;
     const ptrdiff_t last = size.height - 1;
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
     const FromPlanes<F, 2, 2> image{pSrc, srcStep, &dst, dstStep, 0};
@@ -71,11 +81,10 @@ template <class F>
 KroStatus fromPairs(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_t dstStep, ImageSize size) {
     if (anyNull(pSrc, pDst)) return kroStatusNullPointer;
     if (size.width < 1 || size.height < 1) return kroStatusBadSize;
-    using Pairs =
-        Since<1, Rules<StudioFloor>, Since<6, Rules<StudioQ4<>, StudioFloor, 8>, Rules<StudioQ4<8>, StudioRound, 8>>>;
-    using Single = Since<1, StudioFloor, Since<6, StudioCentred, StudioRound>>;
+    using Pairs = Since<1, Rules<Fix16>, Since<6, Rules<Fix4, Fix16, 8>, Rules<Fix4Rounded, Fix16Rounded, 8>>>;
+    using Single = Since<1, Fix16, Since<6, Fix16Centred, Fix16Rounded>>;
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
-    const FromPlanes<F, 2, 0> image{&pSrc, &srcStep, &dst, dstStep, 0};
+    const FromPlanes<F, 2, 1, Chroma::kPairs> image{&pSrc, &srcStep, &dst, dstStep, 0};
     const ptrdiff_t width = size.width;
     for (ptrdiff_t y = 0; y < size.height; y++) {
         convertRow<Pairs>(image, y, width & -2);
@@ -104,10 +113,10 @@ KroStatus repack(const uint8_t *src, ptrdiff_t srcStep, uint8_t *dst, ptrdiff_t 
 
 }  // namespace
 
-#define KRO_TO_PLANES(name, F, v, cb)                                                                            \
+#define KRO_TO_PLANES(name, F, v, cbPlane)                                                                       \
     KroStatus KRO_CALL name(const uint16_t *pSrc, int32_t srcStep, uint8_t *const *pDst, const int32_t *dstStep, \
                             ImageSize roiSize) {                                                                 \
-        return toPlanes<F, v>(pSrc, srcStep, pDst, dstStep, roiSize, cb);                                        \
+        return toPlanes<F, v>(pSrc, srcStep, pDst, dstStep, roiSize, cbPlane);                                   \
     }
 KRO_TO_PLANES(kroiBGR555ToYCbCr420_16u8u_C3P3R, Bgr555, 2, 1)
 KRO_TO_PLANES(kroiBGR555ToYCrCb420_16u8u_C3P3R, Bgr555, 2, 2)

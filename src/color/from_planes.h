@@ -6,11 +6,10 @@
 
 namespace kro::KRO_VARIANT::color {
 
-// One chroma sample for h x v pixels; v = 0 stands for a single source plane of Y Cb Y Cr.
-template <class F, int h, int v>
+// One chroma sample for h x v pixels. With Chroma::kPairs there is one source plane.
+template <class F, int h, int v, Chroma chroma = Chroma::kPlanes>
 struct FromPlanes {
-    static constexpr bool kPaired = v == 0;
-    static constexpr int kRows = kPaired ? 1 : v;
+    static constexpr bool kPaired = chroma == Chroma::kPairs;
     static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
 
     const uint8_t *const *src;
@@ -21,19 +20,22 @@ struct FromPlanes {
 
     const uint8_t *row(int plane, ptrdiff_t y) const { return rowAt(src[plane], srcStep[plane], y); }
 
+    // A last pixel without a partner has its own Cb and takes Cr from the pair before, if there is one.
+    static int crOfSingle(const uint8_t *pair, ptrdiff_t x) { return x > 0 ? pair[-1] : pair[1]; }
+
     template <class Rule>
     void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
         for (; x < end; x++) {
             int cb, cr;
             if constexpr (kPaired) {
-                // A single last pixel has its own Cb and takes Cr from the pair before, if there is one.
-                const uint8_t *p = row(0, y) + x / 2 * 4;
-                cb = p[1], cr = p[x % 2 || x + 1 < end ? 3 : x ? -1 : 1];
+                const uint8_t *pair = row(0, y) + x / 2 * 4;
+                const bool isSingle = x % 2 == 0 && x + 1 == end;
+                cb = pair[1], cr = isSingle ? crOfSingle(pair, x) : pair[3];
             } else {
                 cb = row(1, y / v)[x / h], cr = row(2, y / v)[x / h];
             }
             const Pixel<int> t = Rule::offsets(cb, cr);
-            for (int j = 0; j < kRows; j++) {
+            for (int j = 0; j < v; j++) {
                 const int luma = row(0, y + j)[kPaired ? 2 * x : x];
                 const Pixel<int> c = Rule::pixel(luma, t);
                 const auto byte = [](int sample) { return saturate<uint8_t>(sample); };
@@ -65,7 +67,7 @@ struct FromPlanes {
             low = repeatLow(t), high = repeatHigh(t);
         }
         const Vector k = F::kInks ? loadVector(row(3, y) + x) : KRO_V(set1_epi8)(static_cast<char>(alpha));
-        for (int j = 0; j < kRows; j++) {
+        for (int j = 0; j < v; j++) {
             if constexpr (!kPaired) luma = loadVector(row(0, y + j) + x);
             storeRow<F>(dst, dstStep * (y + j), x, addChroma<Rule>(lowWords(luma), low, highWords(luma), high, k));
         }
@@ -75,8 +77,8 @@ struct FromPlanes {
     template <class R>
     KroStatus run(ImageSize size) const {
         const ptrdiff_t width = kPaired ? size.width : size.width / h * h;
-        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) convertRow<R>(*this, y, width);
-        return !kPaired && (size.width % h || size.height % kRows) ? kroStatusOddSize : kroStatusOk;
+        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, width);
+        return !kPaired && (size.width % h || size.height % v) ? kroStatusOddSize : kroStatusOk;
     }
 };
 

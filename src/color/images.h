@@ -19,12 +19,15 @@ inline KroStatus checkEitherWay(bool null, int32_t pixelStep, const int32_t *pla
     return pixelStep && planeSteps[0] && planeSteps[1] && planeSteps[2] ? kroStatusOk : kroStatusBadStep;
 }
 
-// Body holds for the leading columns that make whole groups, Rest for those after them.
+// Where the chroma samples are that go with luma: in planes of their own, or between the luma samples as Y Cb Y Cr.
+enum class Chroma { kPlanes, kPairs, kNone };
+
+// Body holds for the leading columns that make whole groups, a power of two wide, and Rest for those after them.
 template <class BodyRule, class RestRule = BodyRule, int group = 1>
 struct Rules {
     using Body = BodyRule;
     using Rest = RestRule;
-    static constexpr ptrdiff_t kGroup = group;
+    static ptrdiff_t bodyWidth(ptrdiff_t width) { return width & -group; }
 };
 
 // New from the variant `first` on.
@@ -34,7 +37,7 @@ using Since = std::conditional_t<(kVariant < first), Old, New>;
 // An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x).
 template <class R, class Image>
 inline void convertRow(const Image &image, ptrdiff_t row, ptrdiff_t width) {
-    const ptrdiff_t body = width & -R::kGroup;
+    const ptrdiff_t body = R::bodyWidth(width);
     ptrdiff_t x = 0;
 #if KRO_WORDS
     constexpr ptrdiff_t n = sizeof(Vector);

@@ -74,7 +74,7 @@ inline Pixel<Bytes> loadPixels(const uint8_t *p, ptrdiff_t laneStep, ptrdiff_t r
         c = {kGather[0](interleaveThirds(v, 0)), kGather[1](interleaveThirds(v, 2)), kGather[2](interleaveThirds(v, 1)),
              zeroVector()};
     } else {
-        const Pixel<Words> a = unpackFields<F, Words>(at(0)), b = unpackFields<F, Words>(at(runStep));
+        const Pixel<Words> a = unPackBGR<F, Words>(at(0)), b = unPackBGR<F, Words>(at(runStep));
         return {toBytes(a.r, b.r), toBytes(a.g, b.g), toBytes(a.b, b.b), zeroVector()};
     }
     return reorder<F>(c);
@@ -107,7 +107,7 @@ inline void storePixels(uint8_t *p, Pixel<Bytes> c, ptrdiff_t laneStep, ptrdiff_
             out[0] = KRO_V(unpacklo_epi16)(rg0, bk0), out[1] = KRO_V(unpackhi_epi16)(rg0, bk0);
             out[2] = KRO_V(unpacklo_epi16)(rg1, bk1), out[3] = KRO_V(unpackhi_epi16)(rg1, bk1);
         } else {
-            out[0] = packFields<F>(lowWords(c)).v, out[1] = packFields<F>(highWords(c)).v;
+            out[0] = PackBGR<F>(lowWords(c)).v, out[1] = PackBGR<F>(highWords(c)).v;
         }
         constexpr int n = F::kBytes / 2;  // registers to a run
         for (int i = 0; i < kLanes; i++, p += laneStep)

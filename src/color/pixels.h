@@ -51,14 +51,14 @@ inline Pixel<T> reorder(const Pixel<T> &c) {
 
 // The fields of a 16-bit pixel as 8-bit samples, whose low bits stay 0. T has 16 bits or more.
 template <class F, class T>
-inline Pixel<T> unpackFields(T w) {
+inline Pixel<T> unPackBGR(T w) {
     constexpr int n = F::kGreenBits;
     return reorder<F>(Pixel<T>{(w << 3) & 248, (w >> (n - 3)) & (n == 6 ? 252 : 248), (w >> (n + 2)) & 248, 0});
 }
 
 // The top bits of each sample; a spare bit 15 stays 0.
 template <class F, class T>
-inline T packFields(const Pixel<T> &c) {
+inline T PackBGR(const Pixel<T> &c) {
     constexpr int n = F::kGreenBits;
     const Pixel<T> p = reorder<F>(c);
     return (p.r >> 3) | ((p.g & (n == 6 ? 252 : 248)) << (n - 3)) | ((p.b & 248) << (n + 2));
@@ -69,7 +69,7 @@ template <class F>
 inline Pixel<int> readPixel(const uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x) {
     const uint8_t *p = planes[0] + offset + x * F::kBytes;
     if constexpr (F::kBytes == 2)
-        return unpackFields<F, int>(load<uint16_t>(p));
+        return unPackBGR<F, int>(load<uint16_t>(p));
     else if constexpr (F::kPlanes)
         return reorder<F>(
             Pixel<int>{*p, planes[1][offset + x], planes[2][offset + x], F::kInks ? planes[3][offset + x] : 0});
@@ -81,7 +81,7 @@ inline Pixel<int> readPixel(const uint8_t *const *planes, ptrdiff_t offset, ptrd
 template <class F>
 inline void writePixel(uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, const Pixel<int> &c) {
     uint8_t *p = planes[0] + offset + x * F::kBytes;
-    if constexpr (F::kBytes == 2) return store<uint16_t>(p, packFields<F>(c));
+    if constexpr (F::kBytes == 2) return store<uint16_t>(p, PackBGR<F>(c));
     const Pixel<int> v = reorder<F>(c);
     if constexpr (F::kPlanes) {
         *p = v.r, planes[1][offset + x] = v.g, planes[2][offset + x] = v.b;

@@ -40,7 +40,7 @@ struct StudioTruncated {
 };
 
 // In units of 1/16, rounded down or to nearest in the end.
-template <int rounding = 0>
+template <int rounding>
 struct StudioQ4 {
     static constexpr int kLevel = 0;
 
@@ -56,6 +56,9 @@ struct StudioQ4 {
     }
 };
 
+using Fix4 = StudioQ4<0>;
+using Fix4Rounded = StudioQ4<8>;
+
 // In units of 1/65536. The biases are those of red, green and blue.
 template <int weightY, int crR, int cbG, int crG, int cbB, int biasR, int biasG, int biasB>
 struct StudioQ16 {
@@ -68,8 +71,8 @@ struct StudioQ16 {
     }
 };
 
-using StudioFloor = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608761, 8887730, -18140365>;
-using StudioCentred = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608704, 8887744, -18140352>;
-using StudioRound = StudioQ16<76282, 104593, 25689, 53279, 132184, -14575648, 8920160, -18107296>;
+using Fix16 = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608761, 8887730, -18140365>;
+using Fix16Centred = StudioQ16<76284, 104595, 25690, 53281, 132186, -14608704, 8887744, -18140352>;
+using Fix16Rounded = StudioQ16<76282, 104593, 25689, 53279, 132184, -14575648, 8920160, -18107296>;
 
 }  // namespace kro::KRO_VARIANT::color

@@ -6,11 +6,10 @@
 
 namespace kro::KRO_VARIANT::color {
 
-// One chroma sample for h x v pixels; v = 0 stands for a single destination plane of Y Cb Y Cr.
-template <class F, int h, int v, bool hasChroma = true>
+// One chroma sample for h x v pixels. With Chroma::kPairs there is one destination plane.
+template <class F, int h, int v, Chroma chroma = Chroma::kPlanes>
 struct ToPlanes {
-    static constexpr bool kPaired = v == 0;
-    static constexpr int kRows = kPaired ? 1 : v;
+    static constexpr bool kPaired = chroma == Chroma::kPairs;
     static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
 
     const uint8_t *const *src;
@@ -24,7 +23,7 @@ struct ToPlanes {
     void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
         for (; x < end; x += h) {
             Pixel<int> sum{};
-            for (int j = 0; j < kRows; j++)
+            for (int j = 0; j < v; j++)
                 for (int i = 0; i < h; i++) {
                     const Pixel<int> c = readPixel<F>(src, srcStep * (y + j), x + i);
                     sum = sum + c;
@@ -34,7 +33,7 @@ struct ToPlanes {
             if constexpr (kPaired) {
                 row(0, y)[2 * x + 1] = saturate<uint8_t>(Rule::cb(sum));
                 row(0, y)[2 * x + 3] = saturate<uint8_t>(Rule::cr(sum));
-            } else if constexpr (hasChroma) {
+            } else if constexpr (chroma == Chroma::kPlanes) {
                 row(1, y / v)[x / h] = saturate<uint8_t>(Rule::cb(sum));
                 row(2, y / v)[x / h] = saturate<uint8_t>(Rule::cr(sum));
             }
@@ -46,13 +45,13 @@ struct ToPlanes {
     void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
         Pixel<Words> sum{0, 0, 0, 0};
         Vector luma;
-        for (int j = 0; j < kRows; j++) {
+        for (int j = 0; j < v; j++) {
             const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x);
             const Pixel<Words> low = lowWords(c), high = highWords(c);
             luma = toBytes(Rule::y(low), Rule::y(high));
             if constexpr (!kPaired) storeVector(row(0, y + j) + x, luma);
             if constexpr (F::kInks) storeVector(row(3, y + j) + x, c.k);
-            if constexpr (hasChroma && h == 1) {
+            if constexpr (chroma == Chroma::kPlanes && h == 1) {
                 storeVector(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)));
                 storeVector(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)));
             }
@@ -60,9 +59,9 @@ struct ToPlanes {
         }
         if constexpr (kPaired) {
             const Vector cb = toBytes(Rule::cb(sum), Rule::cr(sum)), cr = KRO_V(shuffle_epi32)(cb, 0xEE);
-            const Vector chroma = KRO_V(unpacklo_epi8)(cb, cr);
-            storeLanes(row(0, y) + 2 * x, 32, KRO_V(unpacklo_epi8)(luma, chroma));
-            storeLanes(row(0, y) + 2 * x + 16, 32, KRO_V(unpackhi_epi8)(luma, chroma));
+            const Vector pairs = KRO_V(unpacklo_epi8)(cb, cr);
+            storeLanes(row(0, y) + 2 * x, 32, KRO_V(unpacklo_epi8)(luma, pairs));
+            storeLanes(row(0, y) + 2 * x + 16, 32, KRO_V(unpackhi_epi8)(luma, pairs));
         } else if constexpr (h == 2) {
             storeHalves(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)));
         }
@@ -71,8 +70,8 @@ struct ToPlanes {
 
     template <class R>
     KroStatus run(ImageSize size) const {
-        for (ptrdiff_t y = 0; y + kRows <= size.height; y += kRows) convertRow<R>(*this, y, size.width / h * h);
-        return size.width % h || size.height % kRows ? kroStatusOddSize : kroStatusOk;
+        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, size.width / h * h);
+        return size.width % h || size.height % v ? kroStatusOddSize : kroStatusOk;
     }
 };
 

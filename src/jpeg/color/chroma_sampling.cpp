@@ -9,6 +9,7 @@ namespace {
 struct Rounding {
     int even, odd;
 };
+constexpr Rounding kUpH2V1{4, 8}, kUpH2V2{8, 7};
 
 KroStatus checkPlanes(const void *pSrc, int32_t srcStep, ImageSize srcSize, const void *pDst, int32_t dstStep,
                       ImageSize dstSize) {
@@ -22,7 +23,8 @@ KroStatus checkPlanes(const void *pSrc, int32_t srcStep, ImageSize srcSize, cons
 
 // The means of two samples of one row, or of two of each row.
 template <int rows>
-void halve(const uint8_t *upper, const uint8_t *lower, uint8_t *dst, ptrdiff_t dstWidth, Rounding rounding) {
+void SampleDownRowKernel(const uint8_t *upper, const uint8_t *lower, uint8_t *dst, ptrdiff_t dstWidth,
+                         Rounding rounding) {
     ptrdiff_t x = 0;
 #if KRO_WORDS
     constexpr ptrdiff_t n = sizeof(Vector);
@@ -43,12 +45,12 @@ void halve(const uint8_t *upper, const uint8_t *lower, uint8_t *dst, ptrdiff_t d
 
 // Interpolation with weights of 3 and 1, down and across, in sixteenths. A plane that isn't doubled in height has the
 // same row as near and far one.
-struct Doubler {
-    const uint8_t *near, *far;
+struct SampleUpRowKernel {
+    const uint8_t *nearRow, *farRow;
     uint8_t *dst;
     Rounding rounding;
 
-    int column(ptrdiff_t i) const { return 3 * near[i] + far[i]; }
+    int column(ptrdiff_t i) const { return 3 * nearRow[i] + farRow[i]; }
     uint8_t left(ptrdiff_t i, ptrdiff_t neighbour) const {
         return (3 * column(i) + column(neighbour) + rounding.even) >> 4;
     }
@@ -64,7 +66,7 @@ struct Doubler {
             Words low, high;
         };
         const auto columns = [&](ptrdiff_t at) -> Columns {
-            const Vector a = loadVector(near + at), b = loadVector(far + at), weights = KRO_V(set1_epi16)(0x103);
+            const Vector a = loadVector(nearRow + at), b = loadVector(farRow + at), weights = KRO_V(set1_epi16)(0x103);
             return {KRO_V(maddubs_epi16)(KRO_V(unpacklo_epi8)(a, b), weights),
                     KRO_V(maddubs_epi16)(KRO_V(unpackhi_epi8)(a, b), weights)};
         };
@@ -96,15 +98,13 @@ struct Doubler {
     }
 };
 
-constexpr Rounding kFlat{4, 8}, kSteep{8, 7};
-
 }  // namespace
 
 KroStatus KRO_CALL kroiSampleDownH2V1_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
                                                   uint8_t *pDst, int32_t dstStep, ImageSize dstSize) {
     if (const KroStatus status = checkPlanes(pSrc, srcStep, srcSize, pDst, dstStep, dstSize)) return status;
     for (ptrdiff_t y = 0; y < dstSize.height; y++)
-        halve<1>(rowAt(pSrc, srcStep, y), nullptr, rowAt(pDst, dstStep, y), dstSize.width, {1, 1});
+        SampleDownRowKernel<1>(rowAt(pSrc, srcStep, y), nullptr, rowAt(pDst, dstStep, y), dstSize.width, {1, 1});
     return kroStatusOk;
 }
 
@@ -112,15 +112,15 @@ KroStatus KRO_CALL kroiSampleDownH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t s
                                                   uint8_t *pDst, int32_t dstStep, ImageSize dstSize) {
     if (const KroStatus status = checkPlanes(pSrc, srcStep, srcSize, pDst, dstStep, dstSize)) return status;
     for (ptrdiff_t y = 0; y < dstSize.height; y++)
-        halve<2>(rowAt(pSrc, srcStep, 2 * y), rowAt(pSrc, srcStep, 2 * y + 1), rowAt(pDst, dstStep, y), dstSize.width,
-                 {3, 3});
+        SampleDownRowKernel<2>(rowAt(pSrc, srcStep, 2 * y), rowAt(pSrc, srcStep, 2 * y + 1), rowAt(pDst, dstStep, y),
+                               dstSize.width, {3, 3});
     return kroStatusOk;
 }
 
 KroStatus KRO_CALL kroiSampleDownRowH2V1_Box_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst) {
     if (!pSrc || !pDst) return kroStatusNullPointer;
     if (srcLen < 2) return kroStatusBadSize;
-    halve<1>(pSrc, nullptr, pDst, srcLen / 2, {0, 1});
+    SampleDownRowKernel<1>(pSrc, nullptr, pDst, srcLen / 2, {0, 1});
     return srcLen % 2 ? kroStatusOddLength : kroStatusOk;
 }
 
@@ -128,7 +128,7 @@ KroStatus KRO_CALL kroiSampleDownRowH2V2_Box_JPEG_8u_C1(const uint8_t *pSrc1, co
                                                         uint8_t *pDst) {
     if (!pSrc1 || !pSrc2 || !pDst) return kroStatusNullPointer;
     if (srcLen < 1) return kroStatusBadSize;
-    halve<2>(pSrc1, pSrc2, pDst, srcLen / 2, {1, 2});
+    SampleDownRowKernel<2>(pSrc1, pSrc2, pDst, srcLen / 2, {1, 2});
     return kroStatusOk;
 }
 
@@ -137,7 +137,7 @@ KroStatus KRO_CALL kroiSampleUpH2V1_JPEG_8u_C1R(const uint8_t *pSrc, int32_t src
     if (const KroStatus status = checkPlanes(pSrc, srcStep, srcSize, pDst, dstStep, dstSize)) return status;
     for (ptrdiff_t y = 0; y < dstSize.height; y++) {
         const uint8_t *src = rowAt(pSrc, srcStep, y);
-        Doubler{src, src, rowAt(pDst, dstStep, y), kFlat}.rowOfImage(dstSize.width);
+        SampleUpRowKernel{src, src, rowAt(pDst, dstStep, y), kUpH2V1}.rowOfImage(dstSize.width);
     }
     return kroStatusOk;
 }
@@ -146,8 +146,8 @@ KroStatus KRO_CALL kroiSampleUpH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t src
                                                 int32_t dstStep, ImageSize dstSize) {
     if (const KroStatus status = checkPlanes(pSrc, srcStep, srcSize, pDst, dstStep, dstSize)) return status;
     for (ptrdiff_t y = 0; y < dstSize.height; y++) {
-        const uint8_t *near = rowAt(pSrc, srcStep, y / 2), *far = rowAt(near, srcStep, y % 2 ? 1 : -1);
-        Doubler{near, far, rowAt(pDst, dstStep, y), kSteep}.rowOfImage(dstSize.width);
+        const uint8_t *nearRow = rowAt(pSrc, srcStep, y / 2), *farRow = rowAt(nearRow, srcStep, y % 2 ? 1 : -1);
+        SampleUpRowKernel{nearRow, farRow, rowAt(pDst, dstStep, y), kUpH2V2}.rowOfImage(dstSize.width);
     }
     return kroStatusOk;
 }
@@ -155,7 +155,7 @@ KroStatus KRO_CALL kroiSampleUpH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t src
 KroStatus KRO_CALL kroiSampleUpRowH2V1_Triangle_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst) {
     if (!pSrc || !pDst) return kroStatusNullPointer;
     if (srcLen < 1) return kroStatusBadSize;
-    Doubler{pSrc, pSrc, pDst, kFlat}.wholeRow(srcLen);
+    SampleUpRowKernel{pSrc, pSrc, pDst, kUpH2V1}.wholeRow(srcLen);
     return kroStatusOk;
 }
 
@@ -163,7 +163,7 @@ KroStatus KRO_CALL kroiSampleUpRowH2V2_Triangle_JPEG_8u_C1(const uint8_t *pSrc1,
                                                            uint8_t *pDst) {
     if (!pSrc1 || !pSrc2 || !pDst) return kroStatusNullPointer;
     if (srcLen < 1) return kroStatusBadSize;
-    Doubler{pSrc1, pSrc2, pDst, kSteep}.wholeRow(srcLen);
+    SampleUpRowKernel{pSrc1, pSrc2, pDst, kUpH2V2}.wholeRow(srcLen);
     return kroStatusOk;
 }
 

@@ -9,15 +9,43 @@ using namespace color;
 
 namespace {
 
-template <class F, class Rule, int h, int v>
-void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
+template <int n>
+using McuFloor = Linear<kWeights16, n, 0, 0, -128, 0>;
+
+// half: what is added to chroma before its fraction is cut.
+template <int n, int half = 8192>
+using McuRound = Linear<kWeights14, n, 8192, half << n, -128, 0>;
+
+// Pixels that are YCbCr already: only the chroma of neighbours is averaged.
+template <int n>
+struct McuSeparate {
+    template <class T>
+    static T y(const Pixel<T> &p) {
+        return p.r - 128;
+    }
+    template <class T>
+    static T cb(const Pixel<T> &s) {
+        return (s.g >> n) - 128;
+    }
+    template <class T>
+    static T cr(const Pixel<T> &s) {
+        return (s.b >> n) - 128;
+    }
+};
+
 #if KRO_WORDS
-    // A lane holds a row of 16 pixels, or two of 8. Rows whose chroma is averaged come one after the other.
+
+// Each 16-byte lane holds two runs of eight pixels: a row of a unit that is 16 wide, or two rows of one that is 8 wide.
+// The second run belongs to the next block or, with all lanes of the first in between, further down in the same one. Two
+// rows whose chroma is averaged come one after the other.
+template <class F, class Rule, int h, int v>
+void ToYCbCrMcuKernel(const uint8_t *src, ptrdiff_t step, McuPlanes dst) {
     constexpr int rows = h == 1 ? 2 * kLanes : v * kLanes;
-    constexpr ptrdiff_t blockRow = 16, secondRun = h == 1 ? kLanes * blockRow : 128, secondLane = v * blockRow;
-    const auto put = [](int16_t *block, ptrdiff_t index, Words low, Words high) {
+    constexpr ptrdiff_t toSecondRun = h == 1 ? kLanes * kBlockRow : kBlockSize, toSecondLane = v * kBlockRow;
+    const auto put = [](int16_t *block, ptrdiff_t index, Words firstRun, Words secondRun) {
         char *p = reinterpret_cast<char *>(block) + 2 * index;
-        storeLanes<secondLane>(p, low.v), storeLanes<secondLane>(p + secondRun, high.v);
+        storeLanes<toSecondLane>(p, firstRun.v);
+        storeLanes<toSecondLane>(p + toSecondRun, secondRun.v);
     };
     for (int row = 0; row < 8 * v; row += rows) {
         Pixel<Words> sum{0, 0, 0, 0};
@@ -39,8 +67,13 @@ void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
             storeVector(anyAddress(dst[2]) + 8 * (row / v), Rule::cr(sum).v);
         }
     }
+}
+
 #else
-    const auto put = [&](int block, ptrdiff_t index, int value) { anyAddress(dst[block])[index].v = value; };
+
+template <class F, class Rule, int h, int v>
+void ToYCbCrMcuKernel(const uint8_t *src, ptrdiff_t step, McuPlanes dst) {
+    const auto put = [&](int plane, ptrdiff_t index, int value) { anyAddress(dst[plane])[index].v = value; };
     for (int i = 0; i < 64; i++) {
         Pixel<int> sum{};
         for (int k = 0; k < h * v; k++) {
@@ -53,28 +86,29 @@ void convert(const uint8_t *src, ptrdiff_t step, int16_t *const *dst) {
         put(1, i, Rule::cb(sum));
         put(2, i, Rule::cr(sum));
     }
-#endif
 }
+
+#endif
 
 // rounds: whether q1 and later variants round to nearest. half: what they add to chroma before.
 template <class F, int h, int v, int half = 8192>
-KroStatus toMcu(const void *pSrc, int32_t srcStep, int16_t *const *pDst, bool rounds) {
-    constexpr int n = h * v / 2;
+KroStatus toMcu(const void *pSrc, int32_t srcStep, McuPlanes pDst, bool rounds) {
+    constexpr int n = sharingBits(h, v);
     using Round = std::conditional_t<kVariant == 0, McuFloor<n>, McuRound<n, half>>;
     const auto *src = static_cast<const uint8_t *>(pSrc);
     if (rounds)
-        convert<F, Round, h, v>(src, srcStep, pDst);
+        ToYCbCrMcuKernel<F, Round, h, v>(src, srcStep, pDst);
     else
-        convert<F, McuFloor<n>, h, v>(src, srcStep, pDst);
+        ToYCbCrMcuKernel<F, McuFloor<n>, h, v>(src, srcStep, pDst);
     return kroStatusOk;
 }
 
 }  // namespace
 
-#define KRO_TO_MCU(name, Sample, F, h, v, ...)                                           \
-    KroStatus KRO_CALL name(const Sample *pSrc, int32_t srcStep, int16_t *const *pDst) { \
-        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);                     \
-        return status ? status : toMcu<F, h, v>(pSrc, srcStep, pDst, __VA_ARGS__);       \
+#define KRO_TO_MCU(name, Sample, F, h, v, ...)                                     \
+    KroStatus KRO_CALL name(const Sample *pSrc, int32_t srcStep, McuPlanes pDst) { \
+        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);               \
+        return status ? status : toMcu<F, h, v>(pSrc, srcStep, pDst, __VA_ARGS__); \
     }
 KRO_TO_MCU(kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 1, 1, true)
 KRO_TO_MCU(kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 1, true)
@@ -90,7 +124,7 @@ KRO_TO_MCU(kroiBGR565ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 1, true
 KRO_TO_MCU(kroiBGR565ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 2, true)
 
 #define KRO_CMYK_TO_MCU(name, h, v, half, ...)                                                       \
-    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) {            \
+    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, McuPlanes pDst) {                  \
         const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 4);                                 \
         return status ? status : toMcu<Cmyk, h, v, half>(pSrc, srcStep, pDst, aligned(__VA_ARGS__)); \
     }
@@ -98,18 +132,18 @@ KRO_CMYK_TO_MCU(kroiCMYKToYCCK444LS_MCU_8u16s_C4P4R, 1, 1, 8133, pDst[0], pDst[1
 KRO_CMYK_TO_MCU(kroiCMYKToYCCK422LS_MCU_8u16s_C4P4R, 2, 1, 8192, pDst[0], pDst[3])
 KRO_CMYK_TO_MCU(kroiCMYKToYCCK411LS_MCU_8u16s_C4P4R, 2, 2, 8192, pDst[0], pDst[3])
 
-#define KRO_SAMPLES_TO_MCU(name, h, v)                                                    \
-    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) { \
-        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);                      \
-        if (!status) convert<Rgb, Separate<h * v / 2>, h, v>(pSrc, srcStep, pDst);        \
-        return status;                                                                    \
+#define KRO_SAMPLES_TO_MCU(name, h, v)                                                                 \
+    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, McuPlanes pDst) {                    \
+        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);                                   \
+        if (!status) ToYCbCrMcuKernel<Rgb, McuSeparate<sharingBits(h, v)>, h, v>(pSrc, srcStep, pDst); \
+        return status;                                                                                 \
     }
 KRO_SAMPLES_TO_MCU(kroiSampleDown444LS_MCU_8u16s_C3P3R, 1, 1)
 KRO_SAMPLES_TO_MCU(kroiSampleDown422LS_MCU_8u16s_C3P3R, 2, 1)
 KRO_SAMPLES_TO_MCU(kroiSampleDown411LS_MCU_8u16s_C3P3R, 2, 2)
 
 // Rows of Y Cb Y Cr, 16 pixels wide.
-KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t srcStep, int16_t *const *pDst) {
+KroStatus KRO_CALL kroiSplit422LS_MCU_8u16s_C2P3R(const uint8_t *pSrc, int32_t srcStep, McuPlanes pDst) {
     if (const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3)) return status;
     auto *y = anyAddress(pDst[0]), *cb = anyAddress(pDst[1]), *cr = anyAddress(pDst[2]);
 #if KRO_WORDS
