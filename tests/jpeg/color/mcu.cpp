@@ -1,4 +1,8 @@
+#include "jpeg/color/mcu.h"
+
 #include "reference.h"
+
+ALL_VARIANTS_OF(YCbCr411ToBGR565McuKernel)
 
 namespace {
 
@@ -150,6 +154,11 @@ void testInverse(Function function, InverseRule generic, InverseRule aligned, In
     });
 }
 
+KroStatus roundToBgr565(const int16_t *const *src, uint16_t *dst, int32_t step) {
+    YCbCr411ToBGR565McuKernelOf[kro::jpegDomain.index](src[0], src[1], src[2], dst, step);
+    return kroStatusOk;
+}
+
 TEST(JpegMcu, BlocksToPixels) {
     constexpr InverseRule saturated = inverseSubtract<clamp16>, wrapped = inverseSubtract<wrap>;
     testInverse<Rgb, 1, 1>(kroiYCbCr444ToRGBLS_MCU_16s8u_P3C3R, inverseFloor, inverseAdd, inverseFloor);
@@ -164,12 +173,30 @@ TEST(JpegMcu, BlocksToPixels) {
     testInverse<Bgr565, 1, 1>(kroiYCbCr444ToBGR565LS_MCU_16s16u_P3C3R, inverseFloor, saturated, saturated);
     testInverse<Bgr565, 2, 1>(kroiYCbCr422ToBGR565LS_MCU_16s16u_P3C3R, inverseFloor, wrapped, wrapped);
     testInverse<Bgr565, 2, 2>(kroiYCbCr411ToBGR565LS_MCU_16s16u_P3C3R, inverseFloor, inverseFloor, inverseFloor);
+    testInverse<Bgr565, 2, 2>(roundToBgr565, wrapped, wrapped, wrapped);
     testInverse<Cmyk, 1, 1>(kroiYCCK444ToCMYKLS_MCU_16s8u_P4C4R, inverseFloor, saturated, inverseFloor);
     testInverse<Cmyk, 2, 1>(kroiYCCK422ToCMYKLS_MCU_16s8u_P4C4R, inverseFloor, wrapped, inverseFloor);
     testInverse<Cmyk, 2, 2>(kroiYCCK411ToCMYKLS_MCU_16s8u_P4C4R, inverseFloor, wrapped, inverseFloor);
     testInverse<Rgb, 1, 1>(kroiSampleUp444LS_MCU_16s8u_P3C3R, unchanged, unchanged, unchanged);
     testInverse<Rgb, 2, 1>(kroiSampleUp422LS_MCU_16s8u_P3C3R, unchanged, unchanged, unchanged);
     testInverse<Rgb, 2, 2>(kroiSampleUp411LS_MCU_16s8u_P3C3R, unchanged, unchanged, unchanged);
+}
+
+TEST(JpegMcu, RoundingKernelTakesAnyStep) {
+    forEachVariant([](int) {
+        const int16_t y[256] = {0, 1}, zero[64] = {}, cr[64] = {-1, 30000};
+        const int16_t *const blocks[] = {y, zero, cr};
+        uint16_t pixels[256], lastRow[16];
+        roundToBgr565(blocks, pixels + 240, -32);
+        EXPECT_EQ(pixels[240], 0x7C10);
+        EXPECT_EQ(pixels[241], 0x8410);
+        EXPECT_EQ(pixels[242], 0x0010);
+        EXPECT_EQ(pixels[0], 0x8410);
+        roundToBgr565(blocks, lastRow, 0);
+        EXPECT_EQ(lastRow[0], 0x8410);
+        kroiYCbCr411ToBGR565LS_MCU_16s16u_P3C3R(blocks, pixels, 32);
+        EXPECT_EQ(pixels[1], 0x7C10);
+    });
 }
 
 TEST(JpegMcu, SplitAndJoin) {

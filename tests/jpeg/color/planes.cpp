@@ -276,6 +276,16 @@ TEST(JpegColor, KnownValues) {
         EXPECT_EQ(std::vector<int>(cb, cb + 4), (std::vector<int>{44, 85, 255, 128}));
         EXPECT_EQ(std::vector<int>(cr, cr + 4), (std::vector<int>{21, 255, 107, 128}));
 
+        const uint8_t ink[] = {0, 255, 255, 40};
+        uint8_t black;
+        uint8_t *const ycck[] = {y, cb, cr, &black};
+        ASSERT_EQ(kroiCMYKToYCCK_JPEG_8u_C4P4R(ink, 4, ycck, 1, {1, 1}), kroStatusOk);
+        EXPECT_EQ((std::vector<int>{y[0], cb[0], cr[0], black}), (std::vector<int>{76, 85, 255, 40}));
+        y[0] = 100, cb[0] = 128, cr[0] = 179;
+        uint8_t cmyk[4];
+        ASSERT_EQ(kroiYCCKToCMYK_JPEG_8u_P4C4R(ycck, 1, cmyk, 4, {1, 1}), kroStatusOk);
+        EXPECT_EQ(std::vector<int>(cmyk, cmyk + 4), (std::vector<int>{83, 191, 155, 40}));
+
         const uint16_t blue = 0x1F;
         ASSERT_EQ(kroiBGR555ToYCbCr_JPEG_16u8u_C3P3R(&blue, 2, planes, 1, {1, 1}), kroStatusOk);
         EXPECT_EQ(y[0], 28);
