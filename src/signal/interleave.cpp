@@ -29,6 +29,13 @@ KroStatus checkKernel(const void *interleaved, const void *arrays, int32_t chann
     return channels < 1 || length < 1 ? kroStatusKernelBadSize : kroStatusOk;
 }
 
+// As integers, since the x87 unit changes signalling NaNs. Inlined into the checks, the loops would lack a register.
+__attribute__((noinline)) void interleaveFloats(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length,
+                                                float *pDst) {
+    interleave(reinterpret_cast<const int32_t *const *>(ppSrc), channels, length, reinterpret_cast<int32_t *>(pDst),
+               Copy());
+}
+
 }  // namespace
 
 KroStatus InterleaveKernel16sCn(const int16_t *const *ppSrc, int32_t channels, int32_t length, int16_t *pDst) {
@@ -41,9 +48,7 @@ KroStatus InterleaveKernel32fCn(const float *const *ppSrc, int32_t channels, int
     KroStatus status = checkKernel(pDst, ppSrc, channels, length);
     if (status != kroStatusOk) return status;
     if (channels < 240) status = checkAddresses(pDst, ppSrc, channels);
-    // As integers, since the x87 unit changes signalling NaNs.
-    interleave(reinterpret_cast<const int32_t *const *>(ppSrc), channels, length, reinterpret_cast<int32_t *>(pDst),
-               Copy());
+    interleaveFloats(ppSrc, channels, length, pDst);
     return status;
 }
 
