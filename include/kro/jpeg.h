@@ -291,8 +291,8 @@ KRO_API KroStatus KRO_CALL kroiJoinRow_TIFF_8u16u_C1(const uint8_t *const *ppSrc
    kroiCMYKToYCCK_JPEG_8u_P4R and kroiYCCKToCMYK_JPEG_8u_P4R. In all others, the samplers included, source and
    destination must not overlap.
 
-   Where nothing else is said, every sample is within one unit of the exact conversion. Which of the two neighbours it is
-   depends on the processor and, in some functions, on the column, so compare pictures with that tolerance. */
+   Where nothing else is said, every sample is within one unit of the exact conversion. Which of the two neighbours it
+   is depends on the processor and, in some functions, on the column, so compare pictures with that tolerance. */
 
 /* RGB, BGR and 16-bit pixels to three planes of the same size. In 16-bit pixels the channel named first has the low
    bits; they are widened by zero bits, so that white becomes 248 or 252. */
@@ -408,8 +408,8 @@ KRO_API KroStatus KRO_CALL kroiYCbCr422ToBGR_JPEG_8u_P3C4R(const uint8_t *const 
                                                            uint8_t alpha);
 
 /* From rows of Y Cb Y Cr. At least 2x2 pixels; steps may be negative. The last pixel of an odd width has its own Cb and
-   takes Cr from the pair before. On processors with SSSE3, samples may be almost two units off: grey of 128 becomes 128,
-   127, 128. */
+   takes Cr from the pair before. On processors with SSSE3, samples may be almost two units off: grey of 128 becomes
+   128, 127, 128. */
 KRO_API KroStatus KRO_CALL kroiYCbCr422ToRGB_JPEG_8u_C2C3R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst,
                                                            int32_t dstStep, ImageSize roiSize);
 
@@ -441,8 +441,8 @@ KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V2_Triangle_JPEG_8u_C1(const uint8_t
 /* Minimum coded units: one call converts the pixels of one unit, of 8x8 (444), 16x8 (422) or 16x16 (411) pixels, to
    blocks of 8x8 samples for the forward DCT, or decoded blocks to pixels. Y (and K) have 1, 2 or 4 blocks back to back,
    from left to right and top to bottom, Cb and Cr one each. Samples are centred on 0: -128..127, in chroma also 128. On
-   the way back results are clamped, for samples from -11774 to 11774; beyond that, colours are of no use. A whole unit is
-   always read or written: pad images to whole units.
+   the way back results are clamped, for samples from -11774 to 11774; beyond that, colours are of no use. A whole unit
+   is always read or written: pad images to whole units.
 
    Align the blocks to 16 bytes. Where they aren't, several of these functions round down instead of to nearest, which
    costs up to 5 dB at high qualities. */

@@ -74,7 +74,7 @@ inline Pixel<Bytes> loadPixels(const uint8_t *p, ptrdiff_t laneStep, ptrdiff_t r
         c = {kGather[0](interleaveThirds(v, 0)), kGather[1](interleaveThirds(v, 2)), kGather[2](interleaveThirds(v, 1)),
              zeroVector()};
     } else {
-        const Pixel<Words> a = unPackBGR<F, Words>(at(0)), b = unPackBGR<F, Words>(at(runStep));
+        const Pixel<Words> a = UnpackBGR<F, Words>(at(0)), b = UnpackBGR<F, Words>(at(runStep));
         return {toBytes(a.r, b.r), toBytes(a.g, b.g), toBytes(a.b, b.b), zeroVector()};
     }
     return reorder<F>(c);

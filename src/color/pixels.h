@@ -51,7 +51,7 @@ inline Pixel<T> reorder(const Pixel<T> &c) {
 
 // The fields of a 16-bit pixel as 8-bit samples, whose low bits stay 0. T has 16 bits or more.
 template <class F, class T>
-inline Pixel<T> unPackBGR(T w) {
+inline Pixel<T> UnpackBGR(T w) {
     constexpr int n = F::kGreenBits;
     return reorder<F>(Pixel<T>{(w << 3) & 248, (w >> (n - 3)) & (n == 6 ? 252 : 248), (w >> (n + 2)) & 248, 0});
 }
@@ -69,7 +69,7 @@ template <class F>
 inline Pixel<int> readPixel(const uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x) {
     const uint8_t *p = planes[0] + offset + x * F::kBytes;
     if constexpr (F::kBytes == 2)
-        return unPackBGR<F, int>(load<uint16_t>(p));
+        return UnpackBGR<F, int>(load<uint16_t>(p));
     else if constexpr (F::kPlanes)
         return reorder<F>(
             Pixel<int>{*p, planes[1][offset + x], planes[2][offset + x], F::kInks ? planes[3][offset + x] : 0});

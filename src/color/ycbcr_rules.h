@@ -1,6 +1,6 @@
-// What the fixed-point rules between RGB and YCbCr have in common. All rules of a colour space compute the same conversion
-// and differ by one unit at most; which one holds where is part of each function's contract, and so they stand beside the
-// functions. T is int, for one sample, or Words.
+// What the fixed-point rules between RGB and YCbCr have in common. The rules for a colour space compute the same
+// conversion and differ by a unit or so. Which one holds where is part of each function's contract: so they stand
+// beside the functions. T is int, for one sample, or Words.
 //
 // Rules to YCbCr have y(pixel), and cb(sum) and cr(sum) of the sum of 1 << n pixels. Rules from YCbCr have offsets(cb,
 // cr), the chroma's share in each channel, and pixel(y, offsets), whose samples still lack kLevel. Chroma is taken as

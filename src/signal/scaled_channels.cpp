@@ -151,8 +151,8 @@ KroStatus check(const void *interleaved, T *const *arrays, int32_t channels, int
 template <class T, class F>
 void SplitScaledKernel(const T *pSrc, float *const *ppDst, ptrdiff_t channels, ptrdiff_t length, F convert) {
 #if KRO_SIMD
-    // Splits round as the caller has set, the vectors for 24 bits only to nearest. For a few samples, a block isn't worth
-    // its while.
+    // Splits round as the caller has set, but the vectors for 24 bits always to nearest. A few samples are faster
+    // without a block.
     if constexpr (std::is_same_v<T, Int24>)
         if (length >= 8 && channels <= kBlock && (GetMxcsr() & kMxcsrRounding) == 0)
             return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {

@@ -36,7 +36,7 @@ struct McuSeparate {
 #if KRO_WORDS
 
 // Each 16-byte lane holds two runs of eight pixels: a row of a unit that is 16 wide, or two rows of one that is 8 wide.
-// The second run belongs to the next block or, with all lanes of the first in between, further down in the same one. Two
+// The second run belongs to the next block or, behind the first runs of all lanes, further down in the same one. Two
 // rows whose chroma is averaged come one after the other.
 template <class F, class Rule, int h, int v>
 void ToYCbCrMcuKernel(const uint8_t *src, ptrdiff_t step, McuPlanes dst) {

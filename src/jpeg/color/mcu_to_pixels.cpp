@@ -9,10 +9,8 @@ using namespace color;
 
 namespace {
 
-// The samples of blocks may be any 16-bit values.
-
-// 1.402 cr, -0.34414 cb - 0.71414 cr and 1.772 cb in units of 1/65536, rounded down. Whole units are
-// taken out of the weights, so that the rest fits 16 bits: 91881 = 65536 + 26345 and so on.
+// 1.402 cr, -0.34414 cb - 0.71414 cr and 1.772 cb in units of 1/65536, rounded down. Samples may be any 16-bit values.
+// Whole units are taken out of the weights, so that the rest fits 16 bits: 91881 = 65536 + 26345 and so on.
 struct YCbCrPixelToBGR {
     static constexpr int kLevel = 128;
 

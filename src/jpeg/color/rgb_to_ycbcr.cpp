@@ -9,8 +9,8 @@ using namespace color;
 
 namespace {
 
-// Weights of 16 bits. Luma is rounded to nearest. To chroma, some eighths of a unit are added before the fraction is cut,
-// as many as each function has always added.
+// Weights of 16 bits. Luma is rounded to nearest. To chroma, some eighths of a unit are added before the fraction is
+// cut, as many as each function has always added.
 template <int n, int eighths>
 using Q16 = Linear<kWeights16, n, 32768, (eighths << (16 + n)) / 8>;
 using NearestQ16 = Linear<kWeights16, 0, 32768, 32767>;  // ties go down
@@ -30,7 +30,7 @@ struct Q15 : Linear<kWeights15, 0, 0, 16384> {
     }
 };
 
-// Each product is cut to 16 bits.
+// Each product is cut to 16 bits. Luma is summed in units of 1/64, chroma in 1/32, where 4112 is 128 and a half.
 template <int n>
 struct Truncated {
     template <class T>
@@ -58,7 +58,8 @@ constexpr Weights kWeightsBehindTruncated{14, 4899, 1868, 2765, 5427, 6860, 1332
 template <int n>
 using BehindTruncated = Linear<kWeightsBehindTruncated, n, 8192, n ? 8192 << n : 4096>;
 
-// Chroma from the difference to the rounded luma.
+// Chroma from the difference to the rounded luma: (b - y) / 1.772 and (r - y) / 1.402 in units of 1/32768, where
+// 4210688 is 128 and a half.
 struct Difference : NearestQ16 {
     template <class T>
     static T cb(const Pixel<T> &p) {

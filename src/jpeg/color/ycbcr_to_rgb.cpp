@@ -53,7 +53,7 @@ struct YCbCrToRgbPlanarQ14 : YCbCrToRgbDirectQ14 {
     }
 };
 
-// Products in units of 1/16. The constants are what 128 contributes to them, without the half for rounding.
+// Products in units of 1/16. The constants are what the level of 128 contributes to them, and the half for rounding.
 struct YCbCrToRgbLaneQ4 : AddToLuma {
     template <class T>
     static Pixel<T> offsets(T cb, T cr) {
