@@ -1,5 +1,5 @@
 // Wavelets along the rows or down the columns of a region, and down the columns one step at a time.
-#include "jpeg2000/lifting_rules.h"
+#include "jpeg2000/line_ends.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -8,36 +8,50 @@ using namespace jpeg2000;
 namespace {
 
 // A pass splits a region into a low and a high band or joins the two; `odd` when the region starts with a high sample.
+// Position p of a line, a row or a column, belongs to the band high if p + odd is odd, there to place p / 2.
+
+// Passes down the columns take strips of neighbouring ones.
+template <class F>
+void forEachStrip(ptrdiff_t width, F f) {
+    for (ptrdiff_t x = 0; x < width; x += kStrip) f(x, std::min(kStrip, width - x));
+}
+
+template <class T>
+auto rowsOf(Plane<T> plane, ptrdiff_t x) {
+    return [=](ptrdiff_t p) { return plane.row(p) + x; };
+}
+template <class T>
+auto rowsOf(Plane<T> low, Plane<T> high, bool odd, ptrdiff_t x) {
+    return [=](ptrdiff_t p) { return ((p + odd) & 1 ? high : low).row(p >> 1) + x; };
+}
 
 template <class Forward, class Inverse>
 struct Columns {
     template <class T>
     static void forward(Plane<const T> src, Plane<T> low, Plane<T> high, ImageSize size, bool odd) {
-        for (ptrdiff_t x = 0; x < size.width; x += kStrip)
-            liftColumns<Forward, T>([=](ptrdiff_t p) { return src.row(p) + x; },
-                                    [=](ptrdiff_t p) { return ((p + odd) & 1 ? high : low).row(p >> 1) + x; },
-                                    ptrdiff_t{2} * size.height, odd, std::min(kStrip, size.width - x));
+        forEachStrip(size.width, [=](ptrdiff_t x, ptrdiff_t n) {
+            LiftColumns<Forward, T>(rowsOf(src, x), rowsOf(low, high, odd, x), ptrdiff_t{2} * size.height, odd, n);
+        });
     }
 
     template <class T>
     static void inverse(Plane<const T> low, Plane<const T> high, Plane<T> dst, ImageSize size, bool odd) {
-        for (ptrdiff_t x = 0; x < size.width; x += kStrip)
-            liftColumns<Inverse, T>([=](ptrdiff_t p) { return ((p + odd) & 1 ? high : low).row(p >> 1) + x; },
-                                    [=](ptrdiff_t p) { return dst.row(p) + x; }, ptrdiff_t{2} * size.height, !odd,
-                                    std::min(kStrip, size.width - x));
+        forEachStrip(size.width, [=](ptrdiff_t x, ptrdiff_t n) {
+            LiftColumns<Inverse, T>(rowsOf(low, high, odd, x), rowsOf(dst, x), ptrdiff_t{2} * size.height, !odd, n);
+        });
     }
 };
 
-template <class R>
+template <class Row>
 struct Rows {
     template <class T>
     static void forward(Plane<const T> src, Plane<T> low, Plane<T> high, ImageSize size, bool odd) {
-        for (ptrdiff_t y = 0; y < size.height; y++) R::forward(src.row(y), low.row(y), high.row(y), size.width, odd);
+        for (ptrdiff_t y = 0; y < size.height; y++) Row::forward(src.row(y), low.row(y), high.row(y), size.width, odd);
     }
 
     template <class T>
     static void inverse(Plane<const T> low, Plane<const T> high, Plane<T> dst, ImageSize size, bool odd) {
-        for (ptrdiff_t y = 0; y < size.height; y++) R::inverse(low.row(y), high.row(y), dst.row(y), size.width, odd);
+        for (ptrdiff_t y = 0; y < size.height; y++) Row::inverse(low.row(y), high.row(y), dst.row(y), size.width, odd);
     }
 };
 
@@ -46,54 +60,163 @@ template <class Forward, class Inverse>
 struct PlainRow {
     template <class T>
     static void forward(const T *src, T *low, T *high, ptrdiff_t width, bool odd) {
-        forwardRow<Forward>(src, low, width, high, width, odd);
+        WTFwdRow<Forward>(src, low, width, high, width, odd);
     }
     template <class T>
     static void inverse(const T *low, const T *high, T *dst, ptrdiff_t width, bool odd) {
-        inverseRow<Inverse>(low, high, dst, 2 * width, odd);
+        InvRow<Inverse>(low, high, dst, 2 * width, odd);
     }
 };
 
-// The sum around x, with taps in 1/65536 for each distance. 16-bit sums are rounded once, 32-bit ones at every tap.
-template <class T, ptrdiff_t count>
-T filter(const T *x, const int32_t (&taps)[count]) {
-    int64_t exact = int64_t{taps[0]} * load<T>(x) + 32768;
+// All but two samples of either half take a step inside the row, by the inner rule: in the later steps from place `first`
+// of their half on, 0 or 1, and a place further in steps 1 and 2, which go ahead.
+auto innerSamples(ptrdiff_t width, bool first) {
+    return [=](Step step) {
+        const ptrdiff_t place = step == kFinish ? 0 : first + (step <= kStep2);
+        return Span{kBefore, place, place + width - 2};
+    };
+}
+
+// The 9/7 on floats, where line_ends.h sees to the ends.
+
+template <bool kColumns>
+void filterPairs(Plane<const float> src, Plane<float> low, Plane<float> high, bool odd, ptrdiff_t n) {
+    const Lines<kColumns, const float> in{src};
+    const Lines<kColumns, float> lows{low}, highs{high};
+    for (ptrdiff_t i = 0; i < n; i++) {
+        const auto x = [=](ptrdiff_t p) -> Sum { return load<float>(in.at(i, p)); };
+        store<float>(lows.at(i, 0), filter(x, odd, kLowTaps));
+        store<float>(highs.at(i, 0), filter(x, !odd, kHighTaps));
+    }
+}
+
+template <bool kColumns>
+void joinPairs(Plane<const float> low, Plane<const float> high, Plane<float> dst, bool odd, ptrdiff_t n) {
+    const Lines<kColumns, const float> lows{low}, highs{high};
+    const Lines<kColumns, float> out{dst};
+    for (ptrdiff_t i = 0; i < n; i++) {
+        const auto x = [=](ptrdiff_t p) -> Sum { return load<float>(((p + odd) & 1 ? highs : lows).at(i, p >> 1)); };
+        store<float>(out.at(i, odd), filter(x, odd, kInverseLowTaps));
+        store<float>(out.at(i, !odd), filter(x, !odd, kInverseHighTaps));
+    }
+}
+
+// Leaves the samples as the first step has them.
+struct Untouched {
+    static constexpr auto step1 = ForwardFloat97<false>::step1;
+    static float step2(float x, float, float) { return x; }
+    static constexpr auto step3 = step2, lastStep = step2;
+    static float finish(float x) { return x; }
+};
+
+// The ends of a few rows are treated together, since each takes the processor a while to complete.
+struct FloatRows97 {
+    static constexpr ptrdiff_t kTogether = 8;
+
+    static void forward(Plane<const float> src, Plane<float> low, Plane<float> high, ImageSize size, bool odd) {
+        if (size.width == 1) return filterPairs<false>(src, low, high, odd, size.height);
+        const auto spans = innerSamples(size.width, !odd);
+        for (ptrdiff_t y = 0; y < size.height; y += kTogether) {
+            const ptrdiff_t n = std::min(kTogether, size.height - y);
+            const Plane<const float> in = src.from(y);
+            const Plane<float> lows = low.from(y), highs = high.from(y);
+            Ends97<false>::start({in}, {lows}, {highs}, odd, n);
+            for (ptrdiff_t i = 0; i < n; i++) {
+                float *const l = lows.row(i), *const h = highs.row(i);
+                const auto started = [=](float *a, float *b) {
+                    b[0] = load<float>(l);
+                    if (!odd) b[1] = load<float>(l + 1);
+                    a[-odd] = load<float>(h);
+                    a[1 - odd] = load<float>(h + 1);
+                };
+                WTFwdRow<Untouched, ForwardFloat97<false>, Untouched>(in.row(i), l, size.width, h, size.width, odd,
+                                                                      spans, started);
+            }
+            Ends97<false>::finish({in}, {lows}, {highs}, size.width, odd, n);
+        }
+    }
+
+    static void inverse(Plane<const float> low, Plane<const float> high, Plane<float> dst, ImageSize size, bool odd) {
+        if (size.width == 1) return joinPairs<false>(low, high, dst, odd, size.height);
+        for (ptrdiff_t y = 0; y < size.height; y++) {
+            InvRow<InverseFloat97<false>>(low.row(y), high.row(y), dst.row(y), ptrdiff_t{2} * size.width, odd);
+            Ends97<false>::correct({low.from(y)}, {high.from(y)}, {dst.from(y)}, size.width, odd, 1);
+        }
+    }
+};
+
+struct FloatColumns97 {
+    static void forward(Plane<const float> src, Plane<float> low, Plane<float> high, ImageSize size, bool odd) {
+        if (size.height == 1) return filterPairs<true>(src, low, high, odd, size.width);
+        Ends97<true>::start({src}, {low}, {high}, odd, size.width);
+        forEachStrip(size.width, [=](ptrdiff_t x, ptrdiff_t n) {
+            const auto in = rowsOf(src, x);
+            const auto out = rowsOf(low, high, odd, x);
+            for (ptrdiff_t p = 5 - odd; p < ptrdiff_t{2} * size.height; p += 2)
+                ColLift<ForwardFloat97<false>>(in(p - 1), in(p), in(p + 1), out(p), out(p - 1), out(p - 2), out(p - 3),
+                                               out(p - 4), n);
+        });
+        Ends97<true>::finish({src}, {low}, {high}, size.height, odd, size.width);
+    }
+
+    static void inverse(Plane<const float> low, Plane<const float> high, Plane<float> dst, ImageSize size, bool odd) {
+        if (size.height == 1) return joinPairs<true>(low, high, dst, odd, size.width);
+        Columns<ForwardFloat97<false>, InverseFloat97<false>>::inverse(low, high, dst, size, odd);
+        Ends97<true>::correct({low}, {high}, {dst}, size.height, odd, size.width);
+    }
+};
+
+// The 9/7 on integers. A single pair is filtered, with taps in 1/65536 for each distance: 16-bit sums are rounded once,
+// 32-bit ones at every tap.
+template <class In, ptrdiff_t count>
+auto filterInteger(In in, ptrdiff_t p, const int32_t (&taps)[count]) {
+    using T = std::remove_const_t<std::remove_pointer_t<decltype(in(0))>>;
+    int64_t exact = int64_t{taps[0]} * load<T>(in(p)) + 32768;
     uint32_t rounded = exact >> 16;
     for (ptrdiff_t i = 1; i < count; i++) {
-        const int64_t product = int64_t{taps[i]} * sum(load<T>(x - i), load<T>(x + i));
+        const int64_t product = int64_t{taps[i]} * sum(load<T>(in(p - i)), load<T>(in(p + i)));
         exact += product;
         rounded += (product + 32768) >> 16;
     }
     return sizeof(T) == 2 ? saturate<T>(exact >> 16) : static_cast<T>(rounded);
 }
 
-constexpr int32_t kLowTaps[] = {39515, 17489, -5126, -1105, 1753}, kHighTaps[] = {73078, -38749, -3771, 5982};
-constexpr int32_t kEvenTaps[] = {73078, -17489, -3771, 1105}, kOddTaps[] = {39515, 38750, -5126, -5981, 1753};
+// As the floats' taps; a few are cut off instead of rounded.
+constexpr int32_t kFixedLowTaps[] = {39515, 17489, -5126, -1105, 1753}, kFixedHighTaps[] = {73078, -38749, -3771, 5982};
+constexpr int32_t kFixedInverseLowTaps[] = {73078, -17489, -3771, 1105},
+                  kFixedInverseHighTaps[] = {39515, 38750, -5126, -5981, 1753};
 
-// A row of the 9/7 on integers. A single pair is filtered; longer rows follow the inner rules except near their ends.
-template <class InnerForward, class InnerInverse>
+// On 32 bits the inverse wraps the sums of two neighbours but for these: around the samples at places -1 and 0 of their
+// half and, in step 2 of a row that begins with a low sample, around the last ones as well.
+auto exactSums(ptrdiff_t width, bool odd) {
+    return [=](Step step) {
+        if (step >= kLastStep || (step == kStep1 && !odd)) return kInner;
+        return Span{-1, step == kStep3 ? odd : 1, step == kStep2 && !odd ? width - 1 : kBehind};
+    };
+}
+
+template <class InnerForward, class InnerInverse, class InverseEnds, auto inverseSpans>
 struct IntegerRow97 {
     template <class T>
     static void forward(const T *src, T *low, T *high, ptrdiff_t width, bool odd) {
         if (width == 1) {
-            store(low, filter(src + odd, kLowTaps));
-            store(high, filter(src + !odd, kHighTaps));
+            const auto in = rowsOf(Plane<const T>{src, sizeof *src}, 0);
+            store(low, filterInteger(in, odd, kFixedLowTaps));
+            store(high, filterInteger(in, !odd, kFixedHighTaps));
         } else {
-            forwardRow<ForwardFixed97<T>, InnerForward, ForwardFixed97Tail<T>>(src, low, width, high, width, odd,
-                                                                               {!odd, width - 2 + !odd});
+            WTFwdRow<ForwardFixed97<T>, InnerForward, ForwardFixed97Tail<T>>(
+                src, low, width, high, width, odd, innerSamples(width, !odd), [](T *, T *) {});
         }
     }
 
     template <class T>
     static void inverse(const T *low, const T *high, T *dst, ptrdiff_t width, bool odd) {
         if (width == 1) {
-            T joined[10], *const x = joined + 4;
-            for (ptrdiff_t p = -3 - odd; p <= 5 - odd; p++) x[p] = load<T>(((p + odd) & 1 ? high : low) + (p >> 1));
-            store(dst + odd, filter(x + odd, kEvenTaps));
-            store(dst + !odd, filter(x + !odd, kOddTaps));
+            const auto in = rowsOf(Plane<const T>{low, sizeof *low}, Plane<const T>{high, sizeof *high}, odd, 0);
+            store(dst + odd, filterInteger(in, odd, kFixedInverseLowTaps));
+            store(dst + !odd, filterInteger(in, !odd, kFixedInverseHighTaps));
         } else {
-            inverseRow<InverseFixed97<T>, InnerInverse, InverseFixed97<T>>(low, high, dst, 2 * width, odd,
-                                                                           {odd, width - 2 + odd});
+            InvRow<InverseEnds, InnerInverse, InverseEnds>(low, high, dst, 2 * width, odd, inverseSpans(width, odd));
         }
     }
 };
@@ -125,16 +248,20 @@ KroStatus checkRows(int32_t width, P... rows) {
 }
 
 #if KRO_SIMD
-using ShortRow97 = IntegerRow97<ForwardRowLanes97, InverseRowLanes97>;
+using ForwardRowShort97 = ForwardRowLanes97;
+using InverseRowShort97 = InverseRowLanes97;
 using ForwardShort97 = ForwardLanes97;
 using InverseShort97 = InverseLanes97;
 #else
-using ShortRow97 = IntegerRow97<ForwardFixed97<int16_t>, InverseFixed97<int16_t>>;
+using ForwardRowShort97 = ForwardFixed97<int16_t>;
+using InverseRowShort97 = InverseFixed97<int16_t>;
 using ForwardShort97 = ForwardFixed97<int16_t>;
 using InverseShort97 = InverseFixed97<int16_t>;
 #endif
 using ForwardLong97 = ForwardFixed97<int32_t>;
 using InverseLong97 = InverseFixed97<int32_t>;
+using ShortRow97 = IntegerRow97<ForwardRowShort97, InverseRowShort97, InverseFixed97<int16_t>, innerSamples>;
+using LongRow97 = IntegerRow97<ForwardLong97, InverseLong97, InverseFixed97Ends, exactSums>;
 
 }  // namespace
 
@@ -155,37 +282,37 @@ using InverseLong97 = InverseFixed97<int32_t>;
 KRO_PASS(Row_B53_JPEG2K_16s, int16_t, Rows<PlainRow<Forward53<int16_t>, Inverse53<int16_t>>>)
 KRO_PASS(Row_B53_JPEG2K_32s, int32_t, Rows<PlainRow<Forward53<int32_t>, Inverse53<int32_t>>>)
 KRO_PASS(Row_D97_JPEG2K_16s, int16_t, Rows<ShortRow97>)
-KRO_PASS(Row_D97_JPEG2K_32s, int32_t, Rows<IntegerRow97<ForwardLong97, InverseLong97>>)
-KRO_PASS(Row_D97_JPEG2K_32f, float, Rows<PlainRow<ForwardFloat97<false>, InverseFloat97<false>>>)
+KRO_PASS(Row_D97_JPEG2K_32s, int32_t, Rows<LongRow97>)
+KRO_PASS(Row_D97_JPEG2K_32f, float, FloatRows97)
 KRO_PASS(Col_B53_JPEG2K_16s, int16_t, Columns<Forward53<int16_t>, Inverse53<int16_t>>)
 KRO_PASS(Col_B53_JPEG2K_32s, int32_t, Columns<Forward53<int32_t>, Inverse53<int32_t>>)
-KRO_PASS(Col_D97_JPEG2K_32f, float, Columns<ForwardFloat97<false>, InverseFloat97<false>>)
+KRO_PASS(Col_D97_JPEG2K_32f, float, FloatColumns97)
 
 #define KRO_COLUMN_STEP_53(name, T)                                                                                  \
     KroStatus KRO_CALL kroiWTFwdColLift_##name##_C1(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2,         \
                                                     T *pLowRow, const T *pPrevHighRow, T *pHighRow, int32_t width) { \
         const KroStatus status = checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pPrevHighRow, pHighRow);    \
         if (status == kroStatusOk)                                                                                   \
-            liftRows<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);            \
+            ColLift<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);             \
         return status;                                                                                               \
     }                                                                                                                \
     KroStatus KRO_CALL kroiWTInvColLift_##name##_C1(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1,        \
                                                     const T *pEvenPrev, T *pDstOdd, T *pDstEven, int32_t width) {    \
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pDstOdd, pDstEven);      \
         if (status == kroStatusOk)                                                                                   \
-            liftRows<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);              \
+            ColLift<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);               \
         return status;                                                                                               \
     }
 
-#define KRO_COLUMN_STEP_97(name, T, Forward, Inverse)                                                                  \
+#define KRO_COLUMN_STEP_97(name, T, lift, Forward, Inverse)                                                            \
     KroStatus KRO_CALL kroiWTFwdColLift_##name##_C1(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2,           \
                                                     T *pLowRow, T *pNextLowRow, T *pHighRow, T *pMidHighRow,           \
                                                     T *pNextHighRow, int32_t width) {                                  \
         const KroStatus status =                                                                                       \
             checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pNextLowRow, pHighRow, pMidHighRow, pNextHighRow); \
         if (status == kroStatusOk)                                                                                     \
-            liftRows<Forward>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow, pLowRow, pHighRow, \
-                              width);                                                                                  \
+            lift<Forward>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow, pLowRow, pHighRow,     \
+                          width);                                                                                      \
         return status;                                                                                                 \
     }                                                                                                                  \
     KroStatus KRO_CALL kroiWTInvColLift_##name##_C1(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1,          \
@@ -194,15 +321,15 @@ KRO_PASS(Col_D97_JPEG2K_32f, float, Columns<ForwardFloat97<false>, InverseFloat9
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pOddPending, pEvenPending, \
                                            pOddNext, pEvenNext);                                                       \
         if (status == kroStatusOk)                                                                                     \
-            liftRows<Inverse>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending, pOddPending,           \
-                              pEvenPrev, width);                                                                       \
+            lift<Inverse>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending, pOddPending, pEvenPrev,    \
+                          width);                                                                                      \
         return status;                                                                                                 \
     }
 
 KRO_COLUMN_STEP_53(B53_JPEG2K_16s, int16_t)
 KRO_COLUMN_STEP_53(B53_JPEG2K_32s, int32_t)
-KRO_COLUMN_STEP_97(D97_JPEG2K_16s, int16_t, ForwardShort97, InverseShort97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32s, int32_t, ForwardLong97, InverseLong97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32f, float, ForwardFloat97<true>, InverseFloat97<true>)
+KRO_COLUMN_STEP_97(D97_JPEG2K_16s, int16_t, ColLift, ForwardShort97, InverseShort97)
+KRO_COLUMN_STEP_97(D97_JPEG2K_32s, int32_t, ColLiftAny, ForwardLong97, InverseLong97)
+KRO_COLUMN_STEP_97(D97_JPEG2K_32f, float, ColLiftAny, ForwardFloat97<true>, InverseFloat97<true>)
 
 }  // namespace kro::KRO_VARIANT

@@ -1,7 +1,7 @@
 // One level of a wavelet over a whole tile, which mirrors its own borders.
 #include "jpeg2000/wavelet_tile.h"
 
-#include "jpeg2000/lifting_rules.h"
+#include "jpeg2000/line_ends.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -111,7 +111,22 @@ class Tile {
         const auto mirrored = [&](ptrdiff_t p) -> const T * {
             return p < 0 ? in(down.mirror(p)) : p < down.size ? in(p) : below[p - down.size];
         };
-        liftColumns<R, T>(mirrored, out, down.size, aFirst, n);
+        liftLines<R>(mirrored, out, down.odd, n, [&] { LiftColumns<R, T>(mirrored, out, down.size, aFirst, n); });
+    }
+
+    // Runs lift() on n lines from in(p) to out(p), which may be the same. Where the start of a line follows a rule of its
+    // own, it replaces those samples afterwards.
+    template <class R, class In, class Out, class F>
+    static void liftLines(In in, Out out, bool odd, ptrdiff_t n, F lift) {
+        if constexpr (kPlain && std::is_same_v<R, InverseTileLong97>) {
+            T firstLow[kStrip], firstHigh[kStrip];
+            startInverseTile(in, odd, n, firstLow, firstHigh);
+            lift();
+            if (!odd) copy(out(0), firstLow, n);
+            copy(out(!odd), firstHigh, n);
+        } else {
+            lift();
+        }
     }
 
     // Reorders the rows of n columns in place: what was row from(p) becomes row p.
@@ -146,7 +161,7 @@ class Tile {
         T *const x = line + margin;
         copy(x, src, across.size);
         extend(x, across.size, -margin, across.size + margin, [this](ptrdiff_t p) { return across.mirror(p); });
-        forwardRow<R>(x, low, across.lows(), high, across.size - across.lows(), across.odd);
+        WTFwdRow<R>(x, low, across.lows(), high, across.size - across.lows(), across.odd);
     }
 
     template <class R>
@@ -155,17 +170,21 @@ class Tile {
         constexpr ptrdiff_t reach = kReach<R>;
         const bool odd = across.odd;
         const ptrdiff_t lows = across.lows(), highs = across.size - lows;
-        T *const h = line + reach, *const l = h + highs + 2 * reach - !odd;
+        // The work line takes the high samples, then the low ones, each band with what lifting reads beyond its ends.
+        const ptrdiff_t firstHigh = -reach, endOfHighs = highs + reach;
+        const ptrdiff_t firstLow = !odd - reach, endOfLows = !odd + highs + reach - 1;
+        T *const h = line - firstHigh, *const l = h + endOfHighs - firstLow;
         copy(h, high, highs);
         copy(l, low, lows);
-        extend(h, highs, -reach, highs + reach, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
-        extend(l, lows, !odd - reach, !odd + highs + reach - 1,
-               [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
-        inverseRow<R>(l, h, dst, across.size, odd);
+        extend(h, highs, firstHigh, endOfHighs, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
+        extend(l, lows, firstLow, endOfLows, [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
+        const auto in = [=](ptrdiff_t p) { return ((p + odd) & 1 ? h : l) + (p >> 1); };
+        const auto out = [=](ptrdiff_t p) { return dst + p; };
+        liftLines<R>(in, out, odd, 1, [=] { InvRow<R>(l, h, dst, across.size, odd); });
     }
 
     const Extent across, down;
-    T own[10];
+    T own[2 + 8];  // a line of two and its margins
     T *const line;
 };
 

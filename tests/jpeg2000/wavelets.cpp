@@ -174,8 +174,9 @@ void checkPass(F pass, bool is97, bool columns) {
     constexpr int kCount = Lines<T>::kCount;
     forEachVariant([=](int variant) {
         const Wavelet model = {is97, forward, Format<T>::kBits, variant};
-        for (const int pairs : {2, 3, 4, 5, 8, 9, 16, 17, 31, 40, 512, 513, 1030})
+        for (const int pairs : {1, 2, 3, 4, 5, 8, 9, 16, 17, 31, 40, 512, 513, 1030})
             for (const bool odd : {false, true}) {
+                if (pairs == 1 && is97 && Format<T>::kBits) continue;  // filtered in a way of its own: see SinglePairs
                 SCOPED_TRACE(std::to_string(2 * pairs) + (odd ? " samples, high first" : " samples, low first"));
                 const int n = 2 * pairs, from = (odd == forward) - (is97 ? 4 : 2),
                           to = n + (odd == forward) + (is97 ? 3 : 1);
@@ -438,6 +439,107 @@ TEST(Wavelets, TilesComeBack) {
     });
 }
 
+// Near the ends of a line floats are fixed to the last bit, not alike in all variants.
+struct ExactFloat {
+    bool forward;
+    bool columnsToo;
+    WaveletPhase phase;
+    int pairs;
+    std::vector<float> line;  // positions -4 and on, or the value of all
+    int position;
+    float generic, plain, fused;  // in q0, q1 to q5, q6
+};
+
+float transformAt(const ExactFloat &c, bool columns) {
+    const bool odd = c.phase != kroWTLowFirst;
+    const ImageSize size = columns ? ImageSize{1, c.pairs} : ImageSize{c.pairs, 1};
+    float line[24], low[12] = {}, high[12] = {};
+    for (int i = 0; i < 24; i++) line[i] = c.line.size() > 1 ? c.line[i % c.line.size()] : c.line[0];
+    const auto inBand = [&](int p) -> float & { return ((p + odd) & 1 ? high : low)[(p >> 1) + 2]; };
+    if (c.forward) {
+        (columns ? kroiWTFwdCol_D97_JPEG2K_32f_C1R : kroiWTFwdRow_D97_JPEG2K_32f_C1R)(line + 4, 4, low + 2, 4, high + 2,
+                                                                                      4, size, c.phase);
+        return inBand(c.position);
+    }
+    for (int i = 0; i < 20; i++) inBand(i - 4) = line[i];
+    (columns ? kroiWTInvCol_D97_JPEG2K_32f_C1R : kroiWTInvRow_D97_JPEG2K_32f_C1R)(low + 2, 4, high + 2, 4, size, line,
+                                                                                  4, c.phase);
+    return line[c.position];
+}
+
+TEST(Wavelets, FloatsToTheLastBit) {
+    const std::vector<float> ones = {1}, hundreds = {100}, digits = {6, 5, 0, 0, 8, 1, 8, 3, 6, 6, 6, 1};
+    const std::vector<float> lows = {1000, 0}, smallLows = {100, 0};
+    const float any = std::nanf("");
+    const ExactFloat cases[] = {
+        {true, true, kroWTLowFirst, 1, ones, 0, 1, 1, 1},
+        {true, true, kroWTLowFirst, 1, ones, 1, -0x1p-27f, 0, 0},
+        {false, true, kroWTLowFirst, 1, lows, 0, 1000, 1000, 1000},
+        {false, true, kroWTLowFirst, 1, lows, 1, 1000, 1000 - 0x1p-14f, 1000 - 0x1p-14f},
+        {false, true, kroWTLowFirst, 1, smallLows, 1, 100, 100, 100 - 0x1p-17f},
+        {true, true, kroWTLowFirst, 4, ones, 1, 4.45057289e-08f, 0, 1.21575603e-08f},
+        {true, true, kroWTLowFirst, 4, ones, 3, 1.21575603e-08f, 0, 0},
+        {true, true, kroWTLowFirst, 4, ones, 7, 4.45057289e-08f, 0, 0},
+        {true, true, kroWTHighFirst, 4, ones, 0, 7.68538939e-08f, 0, 1.21575603e-08f},
+        {true, true, kroWTHighFirst, 4, ones, 6, 4.45057289e-08f, 0, 1.21575603e-08f},
+        {true, false, kroWTLowFirst, 4, hundreds, 0, 0x1.900002p6f, 100, 100},
+        {true, false, kroWTLowFirst, 2, digits, 0, any, 4.65074253f, any},
+        {true, true, kroWTLowFirst, 2, digits, 3, any, -4.05754519f, any},
+        {true, true, kroWTHighFirst, 2, digits, 3, any, 4.78803301f, any},
+        {false, true, kroWTLowFirst, 2, digits, 3, any, 8.28803253f, any},
+        {false, false, kroWTHighFirst, 2, digits, 0, any, 4.37988853f, any},
+        {false, true, kroWTHighFirst, 2, digits, 3, any, -0.557543576f, any},
+    };
+    forEachVariant([&](int variant) {
+        for (const ExactFloat &c : cases)
+            for (int columns = 0; columns <= c.columnsToo; columns++) {
+                const float expected = variant == 0 ? c.generic : variant == 6 ? c.fused : c.plain;
+                if (!std::isnan(expected))
+                    EXPECT_EQ(transformAt(c, columns), expected) << &c - cases << (columns ? " in columns" : "");
+            }
+        float x[2] = {3, 9}, low = 0, high = 0, row[3] = {};
+        kroiWTFwdColLift_D97_JPEG2K_32f_C1(x, x + 1, x, &low, row, &high, row + 1, row + 2, 1);
+        EXPECT_EQ(row[2], variant == 0 || variant == 6 ? -0x1.089ac8p-1f : -0x1.089acp-1f);
+    });
+}
+
+// Each sample is computed after those before it have been written.
+TEST(Wavelets, ColumnStepsOnOverlappingRows) {
+    const auto check = [](auto step, auto zero) {
+        using T = decltype(zero);
+        T r[10] = {1}, rows[6][9] = {};
+        EXPECT_EQ(step(rows[0], r, rows[1], rows[2], rows[3], rows[4], rows[5], r + 1, 9), kroStatusOk);
+        for (const T v : r) EXPECT_EQ(v, 1);
+    };
+    forEachVariant([=](int) {
+        check(kroiWTFwdColLift_D97_JPEG2K_32s_C1, 0);
+        check(kroiWTFwdColLift_D97_JPEG2K_32f_C1, 0.f);
+    });
+}
+
+// Some sums near the ends of a row don't wrap, others do.
+TEST(Wavelets, InverseRowsBeyond32Bits) {
+    const struct {
+        WaveletPhase phase;
+        std::vector<int32_t> expected;
+    } cases[] = {
+        {kroWTLowFirst,
+         {1528837378, -403165062, 1274652258, -1351521668, 1248008130, -1393782875, 1248008130, -1393782875, 1248008130,
+          -1351521668, 1274652258, -764075990}},
+        {kroWTHighFirst,
+         {-42254134, 1502193250, -990610740, 1248008130, -1393782875, 1248008130, -1393782875, 1248008130, -1393782875,
+          1248008130, -1393782875, 1248008130}},
+    };
+    forEachVariant([&](int) {
+        const std::vector<int32_t> low(10, 1 << 30), high(10);
+        for (const auto &c : cases) {
+            std::vector<int32_t> joined(12);
+            kroiWTInvRow_D97_JPEG2K_32s_C1R(&low[2], 1, &high[2], 1, {6, 1}, joined.data(), 1, c.phase);
+            EXPECT_EQ(joined, c.expected);
+        }
+    });
+}
+
 // Rows of a single pair are filtered, not lifted. Each result is the low and the high sample and the two joined ones,
 // for a row that starts with a low sample and one that starts with a high one.
 TEST(Wavelets, SinglePairs) {
@@ -484,7 +586,7 @@ TEST(Wavelets, TilesOfLongSamples) {
         {false, 0, {INT32_MAX, 0}, {INT32_MAX, INT32_MAX}},
         {false, 1, {-7}, {-3}},
     };
-    forEachVariant([&](int) {
+    forEachVariant([&](int variant) {
         for (const auto &c : cases) {
             const int width = c.row.size();
             const ImageRect tile = {c.x, 0, width, 1};
@@ -492,6 +594,17 @@ TEST(Wavelets, TilesOfLongSamples) {
             (c.forward ? kroiWTFwd_D97_JPEG2K_32s_C1IR : kroiWTInv_D97_JPEG2K_32s_C1IR)(
                 row.data(), 4 * width, &tile, reinterpret_cast<uint8_t *>(buffer.data()));
             EXPECT_EQ(row, c.expected);
+        }
+        // q1 to q5 add up the start of a line in another order, q6 rounds less.
+        const bool plain = variant > 0 && variant < 6;
+        for (const int x : {0, 1}) {
+            const ImageRect tile = {x, 0, 2, 1};
+            int32_t buffer[10], row[] = {23, 20}, other[] = {100, 0};
+            kroiWTInv_D97_JPEG2K_32s_C1IR(row, 8, &tile, reinterpret_cast<uint8_t *>(buffer));
+            EXPECT_EQ(row[x], 12);
+            EXPECT_EQ(row[!x], plain ? 33 : 32);
+            kroiWTInv_D97_JPEG2K_32s_C1IR(other, 8, &tile, reinterpret_cast<uint8_t *>(buffer));
+            EXPECT_EQ(other[!x], variant == 6 ? 99 : 100);
         }
     });
 }
