@@ -70,17 +70,24 @@ CodeBlock blockOf(DecodeCBProgrState &s) {
 template <class Bits>
 bool decodeSegment(DecodeCBProgrState &s, const uint8_t *src, int32_t length) {
     CodingPasses<DecodedSamples, Bits> passes(blockOf(s));
-    passes.bits.start(src, length);
-    if constexpr (!Bits::kRaw) passes.bits.contexts = s.contexts;
+    if constexpr (Bits::kRaw) {
+        passes.bits.RawInitReader(src, length);
+    } else {
+        passes.bits.MqInitDecoder(src, length);
+        passes.bits.contexts = s.contexts;
+    }
     PassPosition at = s.position;
     bool damaged = false, ends;
     do {
         ends = s.style & kroCbTermEachPass || at.endsSegment();
         passes.samples.weight = 1u << at.plane;
         damaged |= !passes.run(at.kind, s.style & kroCbSegmentationSymbol);
-        if (ends && (Bits::kRaw || s.style & kroCbCheckTermination)) damaged |= passes.bits.isDamaged();
-        if constexpr (!Bits::kRaw)
-            if (s.style & kroCbResetContexts) passes.bits.contexts.reset();
+        if constexpr (Bits::kRaw) {
+            if (ends) damaged |= passes.bits.RawCheckTermination();
+        } else {
+            if (ends && s.style & kroCbCheckTermination) damaged |= passes.bits.MqCheckTermination();
+            if (s.style & kroCbResetContexts) passes.bits.contexts.MqResetContexts();
+        }
         s.passCounter--;
         if (s.passCounter > 0 || s.style & kroCbTermEachPass)
             at.advance();
@@ -116,7 +123,7 @@ void attach(DecodeCBProgrState &s, int32_t *dst, int32_t dstStep, ImageSize size
     s.style = style;
     s.passCounter = 0;
     s.position = {kCleanUp, (planes > 0 ? planes : 0) - 1, style & kroCbBypass && planes > 4 ? planes - 4 : 0};
-    s.contexts.reset();
+    s.contexts.MqResetContexts();
     if (!(style & kroCbKeepDestination))
         for (ptrdiff_t y = 0; y < size.height; y++)
             std::memset(rowAt(dst, dstStep, y), 0, sizeof *dst * static_cast<size_t>(size.width));

@@ -18,11 +18,15 @@ constexpr uint64_t codewordRoom(uint64_t gridRoom) { return 13 * gridRoom + 1024
 uint64_t *gridOf(EncodeCBState &e) { return reinterpret_cast<uint64_t *>(&e + 1); }
 uint8_t *codewordOf(EncodeCBState &e) { return reinterpret_cast<uint8_t *>(&e + 1) + e.gridRoom; }
 
-// The samples that the passes read, and what coding them is worth.
+// The samples that the passes read, and what coding them is worth: how much smaller the squared error gets. In units of
+// the plane's weight, the decoder takes a sample for 0 until it becomes significant, then for the middle of what it may be.
 struct SourceSamples {
+    static constexpr int32_t kFraction = 64;  // v is known in 1/64
+    static constexpr int32_t kGain = 8192;    // gains are in 1/8192
+
     int32_t plane;
-    bool exact;    // the decoder will know them exactly after this plane
-    int64_t gain;  // in 1/8192 of the plane's squared weight
+    bool exact;  // the decoder will know the samples exactly after this plane
+    int64_t gain;
 
     uint32_t bit(const char *sample) const { return load<uint32_t>(sample) << (31 - plane) >> 31; }
     uint32_t negative(const char *sample) const { return load<uint32_t>(sample) >> 31; }
@@ -31,63 +35,101 @@ struct SourceSamples {
         while (row < 4 && !bit(samples + row * step)) row++;
         return row;
     }
+    // v^2 - (v - 1.5)^2 = 3 v - 9/4
     void becomeSignificant(const char *sample, uint32_t) {
         const int32_t v = magnitude(sample);
-        gain += exact ? 2 * v * v : 384 * v - 18432;
+        gain += exact ? squared(v) : 3 * kGain / kFraction * v - 9 * kGain / 4;
     }
+    // Before, the decoder had 1 for the rest of the sample; with d = |v - 1|, d^2 - (d - 0.5)^2 = d - 1/4.
     void refine(const char *sample, uint32_t) {
-        const int32_t v = std::abs(magnitude(sample) - 64);
-        gain += exact ? 2 * v * v : 128 * v - 2048;
+        const int32_t d = std::abs(magnitude(sample) - kFraction);
+        gain += exact ? squared(d) : kGain / kFraction * d - kGain / 4;
     }
 
   private:
-    // In 1/64 of the plane's weight, without the planes above.
+    // Without the planes above.
     int32_t magnitude(const char *sample) const { return load<uint32_t>(sample) << (31 - plane) >> 25; }
+    static int32_t squared(int32_t v) { return kGain / (kFraction * kFraction) * v * v; }
 };
 
-// Codes the planes from `planes` - 1 down to `lowest`.
-void encodeBlock(EncodeCBState &e, const CodeBlock &block, int32_t planes, int32_t lowest, int32_t termination,
-                 int32_t options) {
-    uint8_t *const codeword = codewordOf(e), *finished = codeword;
-    *codeword = 0;
-    CodingPasses<SourceSamples, MqEncoder> coded(block);
-    CodingPasses<SourceSamples, RawWriter> raw(block);
-    coded.bits.contexts.reset();
-    coded.bits.start(codeword);
-    raw.bits.start(codeword);
-
-    const int32_t bypassPlane = options & kroCbBypass && planes - 4 > lowest ? planes - 4 : lowest;
-    for (PassPosition at{kCleanUp, planes - 1, bypassPlane}; at.plane >= lowest; at.advance()) {
-        const bool ends = options & kroCbTermEachPass || at.endsSegment();
-        EncodeCBState::Pass &pass = e.passes[e.passCount++];
-        const auto encode = [&](auto &passes) {
-            passes.samples = {at.plane, options & kroCbExactLastPlane && at.plane == lowest, 0};
-            passes.run(at.kind, options & kroCbSegmentationSymbol);
-            if (ends) passes.bits.finish(termination);
-            const int32_t open = passes.bits.openBytes();
-            uint8_t *const now = passes.bits.finished();
-            pass = {passes.samples.gain, 2 * (at.plane - lowest) - 13, static_cast<int32_t>(now - codeword) + open,
-                    static_cast<int32_t>(now - finished), e.segmentCount};
-            finished = now;
-            // What is known for certain corrects the estimates before it.
-            if (!open)
-                for (EncodeCBState::Pass *p = &pass; p > e.passes && p[-1].rate > p->rate; p--) p[-1].rate = p->rate;
-        };
-        if (at.isRaw())
-            encode(raw);
-        else
-            encode(coded);
-        if (options & kroCbResetContexts) coded.bits.contexts.reset();
-        if (ends) {
-            e.segmentCount++;
-            coded.bits.start(finished);
-            raw.bits.start(finished);
-        }
+// Codes the planes of a block from `planes` - 1 down to `lowest`.
+class BlockEncoder {
+  public:
+    BlockEncoder(EncodeCBState &e, const CodeBlock &block, int32_t lowest, int32_t termination, int32_t options)
+        : e(e),
+          lowest(lowest),
+          termination(termination),
+          options(options),
+          codeword(codewordOf(e)),
+          finished(codeword),
+          coded(block),
+          raw(block) {
+        *codeword = 0;
+        coded.bits.contexts.MqResetContexts();
+        startSegment();
     }
-    e.length = static_cast<int32_t>(finished - codeword);
-    for (int32_t i = 0; i < e.passCount; i++)
-        if (codeword[e.passes[i].rate] == 0xFF) e.passes[i].rate--;
-}
+
+    void run(int32_t planes) {
+        const int32_t bypassPlane = options & kroCbBypass && planes - 4 > lowest ? planes - 4 : lowest;
+        for (PassPosition at{kCleanUp, planes - 1, bypassPlane}; at.plane >= lowest; at.advance()) {
+            const bool ends = options & kroCbTermEachPass || at.endsSegment();
+            if (at.isRaw()) {
+                encode(raw, at);
+                if (ends) raw.bits.RawTerminate();
+                FinishPass(raw, at);
+            } else {
+                encode(coded, at);
+                if (ends) coded.bits.MqTerminate(termination);
+                FinishPass(coded, at);
+            }
+            if (options & kroCbResetContexts) coded.bits.contexts.MqResetContexts();
+            if (!ends) continue;
+            e.segmentCount++;
+            startSegment();
+        }
+        e.length = static_cast<int32_t>(finished - codeword);
+        FixTruncationLengths();
+    }
+
+  private:
+    void startSegment() {
+        coded.bits.start(finished);
+        raw.bits.start(finished);
+    }
+
+    template <class Passes>
+    void encode(Passes &passes, const PassPosition &at) {
+        passes.samples = {at.plane, options & kroCbExactLastPlane && at.plane == lowest, 0};
+        passes.run(at.kind, options & kroCbSegmentationSymbol);
+    }
+
+    // Notes what the pass brought and cost.
+    template <class Passes>
+    void FinishPass(const Passes &passes, const PassPosition &at) {
+        const int32_t open = passes.bits.EstimateFlushBytes();
+        uint8_t *const now = passes.bits.finished();
+        EncodeCBState::Pass &pass = e.passes[e.passCount++];
+        const int32_t exponent = 2 * (at.plane - lowest) - 13;  // the plane's weight squared, and the unit of gains
+        pass = {passes.samples.gain, exponent, static_cast<int32_t>(now - codeword) + open,
+                static_cast<int32_t>(now - finished), e.segmentCount};
+        finished = now;
+        // What is known for certain corrects the estimates before it.
+        if (open) return;
+        for (EncodeCBState::Pass *p = &pass; p > e.passes && p[-1].rate > p->rate; p--) p[-1].rate = p->rate;
+    }
+
+    // No pass needs a last byte 0xFF, which a decoder reads past the end anyway.
+    void FixTruncationLengths() {
+        for (int32_t i = 0; i < e.passCount; i++)
+            if (codeword[e.passes[i].rate] == 0xFF) e.passes[i].rate--;
+    }
+
+    EncodeCBState &e;
+    const int32_t lowest, termination, options;
+    uint8_t *const codeword, *finished;  // the byte before the code, and the last one that won't change any more
+    CodingPasses<SourceSamples, MqEncoder> coded;
+    CodingPasses<SourceSamples, RawWriter> raw;
+};
 
 }  // namespace
 
@@ -146,7 +188,8 @@ KroStatus KRO_CALL kroiEncodeLoadCodeBlock_JPEG2K_32s_C1R(const int32_t *pSrc, i
     const int32_t planes = magnitudes ? 32 - __builtin_clz(magnitudes) : 0;
 
     e.passCount = e.segmentCount = e.length = e.stored = 0;
-    encodeBlock(e, block, planes, 31 - (magBits < 0 ? 0 : magBits > 31 ? 31 : magBits), termMode, options);
+    const int32_t lowest = 31 - (magBits < 0 ? 0 : magBits > 31 ? 31 : magBits);
+    BlockEncoder(e, block, lowest, termMode, options).run(planes);
     if (e.passCount == 0 && !(options & kroCbTermEachPass)) e.segmentCount = 1;
     *pNumSigBits = planes;
     *pNumPasses = e.passCount;

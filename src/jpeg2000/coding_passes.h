@@ -36,8 +36,8 @@ inline uint64_t gridBytes(ImageSize size) {
 
 // The contexts by the bits above.
 struct ContextTables {
-    uint8_t significance[3][256] = {};  // low and vertically high sub-band, horizontally high, diagonal
-    uint8_t sign[512] = {};             // from kBelow on; kFlippedSign: the coded bit is inverted
+    uint8_t ZcTable[3][256] = {};  // significance: low and vertically high sub-band, horizontally high, diagonal
+    uint8_t ScTable[512] = {};     // signs: from kBelow on; kFlippedSign: the coded bit is inverted
 
     constexpr ContextTables() {
         const auto clip = [](int v, int limit) { return v < limit ? v : limit; };
@@ -59,7 +59,7 @@ struct ContextTables {
                                    : diagonal == 1 ? 3 + clip(sides, 2)
                                                    : clip(sides, 2)};
             for (int band = 0; band < 3; band++)
-                significance[band][i] = static_cast<uint8_t>(kSignificanceContext + labels[band]);
+                ZcTable[band][i] = static_cast<uint8_t>(kSignificanceContext + labels[band]);
         }
         for (int i = 0; i < 512; i++) {
             // A pair of neighbours leans to plus or minus, or neither way.
@@ -72,7 +72,7 @@ struct ContextTables {
             const int vertical = lean(0), horizontal = lean(2);
             const bool flipped = horizontal < 0 || (horizontal == 0 && vertical < 0);
             const int label = horizontal == 0 ? (vertical != 0) : 3 + horizontal * vertical;
-            sign[i] = static_cast<uint8_t>((kSignContext + label) | (flipped ? kFlippedSign : 0));
+            ScTable[i] = static_cast<uint8_t>((kSignContext + label) | (flipped ? kFlippedSign : 0));
         }
     }
 
@@ -81,7 +81,7 @@ struct ContextTables {
 inline constexpr ContextTables kContextTables;
 
 inline const uint8_t *significanceContexts(int32_t subband) {
-    return kContextTables.significance[subband == 2 ? 1 : subband == 3 ? 2 : 0];
+    return kContextTables.ZcTable[subband == 2 ? 1 : subband == 3 ? 2 : 0];
 }
 
 // A code-block on its way through the passes.
@@ -138,11 +138,11 @@ class CodingPasses {
 
     // Returns false if the pass should have ended with a segmentation symbol and didn't.
     bool run(int32_t kind, bool segmentationSymbol) {
-        if (kind == kPropagation) scan<&CodingPasses::propagateColumn>();
-        if (kind == kRefinement) scan<&CodingPasses::refineColumn>();
+        if (kind == kPropagation) scan<&CodingPasses::SigPropPass>();
+        if (kind == kRefinement) scan<&CodingPasses::MagRefPass>();
         if constexpr (!Bits::kRaw)
             if (kind == kCleanUp) {
-                scan<&CodingPasses::cleanColumn>();
+                scan<&CodingPasses::CleanupPass>();
                 return !segmentationSymbol || codeSymbol();
             }
         return true;
@@ -157,8 +157,9 @@ class CodingPasses {
     }
 
     // Samples with a significant neighbour.
-    [[gnu::always_inline]] inline void propagateColumn(uint64_t *column, char *top) {
-        if (!(*column & ~(*column >> 2) & kAnyNeighbour * kFourRows)) return;
+    [[gnu::always_inline]] inline void SigPropPass(uint64_t *column, char *top) {
+        const uint64_t significant = *column / (kSignificant / kAnyNeighbour);  // where kAnyNeighbour stands
+        if (!(*column & ~significant & kAnyNeighbour * kFourRows)) return;
         propagate<0>(column, top);
         propagate<1>(column, top);
         propagate<2>(column, top);
@@ -166,8 +167,9 @@ class CodingPasses {
     }
 
     // Samples that were significant before this plane.
-    [[gnu::always_inline]] inline void refineColumn(uint64_t *column, char *top) {
-        if (!(*column & ~(*column << 1) & kSignificant * kFourRows)) return;
+    [[gnu::always_inline]] inline void MagRefPass(uint64_t *column, char *top) {
+        const uint64_t coded = *column * (kSignificant / kCoded);  // where kSignificant stands
+        if (!(*column & ~coded & kSignificant * kFourRows)) return;
         refine<0>(column, top);
         refine<1>(column, top);
         refine<2>(column, top);
@@ -175,7 +177,7 @@ class CodingPasses {
     }
 
     // All others, where four zeros without a neighbour are one bit.
-    [[gnu::always_inline]] inline void cleanColumn(uint64_t *column, char *top) {
+    [[gnu::always_inline]] inline void CleanupPass(uint64_t *column, char *top) {
         int first = -1;
         if (*column == 0) {
             first = samples.firstOne(top, block.step);
@@ -208,7 +210,7 @@ class CodingPasses {
         const uint32_t known = *column >> 16 * row & 0xFFFF;
         if ((known & (kSignificant | kAnyNeighbour)) != kAnyNeighbour) return;
         if (codeSignificance(known, top + row * block.step))
-            becomeSignificant<row>(column, top);
+            MarkSignificant<row>(column, top);
         else
             *column |= kCoded << 16 * row;
     }
@@ -231,7 +233,7 @@ class CodingPasses {
             const uint32_t known = *column >> 16 * row & 0xFFFF;
             if (known & (kSignificant | kCoded) || !codeSignificance(known, top + row * block.step)) return;
         }
-        becomeSignificant<row>(column, top);
+        MarkSignificant<row>(column, top);
     }
 
     [[gnu::always_inline]] inline uint32_t codeSignificance(uint32_t known, const char *sample) {
@@ -240,9 +242,9 @@ class CodingPasses {
 
     // Codes the sign and tells the neighbours.
     template <int row>
-    [[gnu::always_inline]] inline void becomeSignificant(uint64_t *column, char *top) {
+    [[gnu::always_inline]] inline void MarkSignificant(uint64_t *column, char *top) {
         char *const sample = top + row * block.step;
-        const uint32_t entry = kContextTables.sign[*column >> (16 * row + 4) & 0x1FF];
+        const uint32_t entry = kContextTables.ScTable[*column >> (16 * row + 4) & 0x1FF];
         const uint32_t flipped = Bits::kRaw ? 0 : entry >> 7;
         const uint64_t negative =
             bits.code(samples.negative(sample) ^ flipped, entry & ~ContextTables::kFlippedSign) ^ flipped;

@@ -8,9 +8,10 @@
 
 namespace kro::KRO_VARIANT::jpeg2000 {
 
-// What a context knows: the likely bit, and how much of the interval the other one takes.
+// What a context knows: the likely bit, and how much of the interval the other one takes. The names qe, a, c and ct here
+// and below are those of T.800, annex C.
 struct MqState {
-    uint16_t part;
+    uint16_t qe;
     uint8_t next[2];  // after the likely bit, after the other
 };
 
@@ -20,7 +21,7 @@ struct MqStates {
 
     constexpr MqStates() {
         struct {
-            uint16_t part;
+            uint16_t qe;
             uint8_t afterLikely, afterOther, swap;
         } constexpr kStandard[47] = {
             {0x5601, 1, 1, 1},   {0x3401, 2, 6, 0},   {0x1801, 3, 9, 0},   {0x0AC1, 4, 12, 0},  {0x0521, 5, 29, 0},
@@ -36,13 +37,13 @@ struct MqStates {
         for (int i = 0; i < 94; i++) {
             const auto &s = kStandard[i / 2];
             const int likely = i & 1;
-            e[i] = {s.part,
+            e[i] = {s.qe,
                     {static_cast<uint8_t>(2 * s.afterLikely + likely),
                      static_cast<uint8_t>(2 * s.afterOther + (likely ^ s.swap))}};
         }
     }
 };
-inline constexpr MqStates kMqStates;
+inline constexpr MqStates MQStateTable;
 
 // The contexts of a code-block, by number: one for evenly spread bits, one for runs of zeros, then those for
 // significance, signs and refinement.
@@ -51,11 +52,11 @@ enum { kUniformContext, kRunContext, kSignificanceContext, kSignContext = 11, kR
 struct MqContexts {
     MqState state[kContexts];
 
-    void reset() {
-        for (MqState &s : state) s = kMqStates.e[0];
-        state[kUniformContext] = kMqStates.e[2 * 46];
-        state[kRunContext] = kMqStates.e[2 * 3];
-        state[kSignificanceContext] = kMqStates.e[2 * 4];
+    void MqResetContexts() {
+        for (MqState &s : state) s = MQStateTable.e[0];
+        state[kUniformContext] = MQStateTable.e[2 * 46];
+        state[kRunContext] = MQStateTable.e[2 * 3];
+        state[kSignificanceContext] = MQStateTable.e[2 * 4];
     }
 };
 
@@ -64,62 +65,66 @@ struct MqEncoder {
     static constexpr bool kRaw = false;
     MqContexts contexts;
     uint32_t a, c;
-    int32_t free;            // shifts until the next byte
+    int32_t ct;              // shifts until the next byte
     uint8_t *before, *last;  // the newest byte may still receive a carry
 
     void start(uint8_t *previous) {
         a = 0x8000;
         c = 0;
-        free = 12;
+        ct = 12;
         before = last = previous;
     }
 
     // The last byte that won't change any more, and how many more a decoder needs if the codeword is cut here.
     uint8_t *finished() const { return last - (last > before); }
-    int32_t openBytes() const {
+    int32_t EstimateFlushBytes() const {
         if (isEmpty()) return 0;
         const bool started = last > before;
-        return started + (27 - free > (started && *last >= 0xFE ? 22 : 23) ? 4 : 3);
+        // An estimate: three bytes take 23 of the bits in c, or 22 where the last byte is 0xFF or may become it by a carry,
+        // since the byte behind it then has only seven.
+        const int32_t pending = 27 - ct, roomInThree = started && *last >= 0xFE ? 22 : 23;
+        return started + (pending > roomInThree ? 4 : 3);
     }
 
     [[gnu::always_inline]] inline uint32_t code(uint32_t bit, int context) {
         const MqState s = contexts.state[context];
-        const uint32_t rest = a - s.part, other = (s.next[0] ^ bit) & 1;
-        if (rest >> 15 > other) {  // the likely bit, and no need to shift
-            c += s.part;
+        const uint32_t rest = a - s.qe, other = (s.next[0] ^ bit) & 1;
+        const uint32_t isLong = rest >> 15;  // at least 0x8000, so that there is no need to shift
+        if (isLong > other) {                // and the bit is the likely one
+            c += s.qe;
             a = rest;
             return bit;
         }
         // Without branches: nothing here can be foreseen.
-        const bool upper = (rest < s.part) == other;
-        c += upper ? s.part : 0;
-        a = upper ? rest : s.part;
-        contexts.state[context] = kMqStates.e[s.next[other]];
+        const bool upper = (rest < s.qe) == other;
+        c += upper ? s.qe : 0;
+        a = upper ? rest : s.qe;
+        contexts.state[context] = MQStateTable.e[s.next[other]];
         int shifts = __builtin_clz(a) - 16;
         a <<= shifts;
-        while (shifts >= free) {
-            shifts -= free;
-            writeByte();
+        while (shifts >= ct) {
+            shifts -= ct;
+            ByteOut();
         }
         c <<= shifts;
-        free -= shifts;
+        ct -= shifts;
         return bit;
     }
 
     // Ends the segment, never with a byte 0xFF, and starts the next one.
-    void finish(int32_t termination) {
+    void MqTerminate(int32_t termination) {
         if (isEmpty()) return;
         if (termination == kroCbTermShortest) {
-            finishShortest();
+            FlushShortest();
         } else if (termination == kroCbTermPredictable) {
-            for (int32_t k = 12 - free; k > 0; k -= free) writeByte();
-            if (*last != 0xFF) writeByte();
+            for (int32_t k = 12 - ct; k > 0; k -= ct) ByteOut();
+            if (*last != 0xFF) ByteOut();
             last--;
         } else {
             const uint32_t top = c | 0xFFFF;
             c = top < c + a ? top : top - 0x8000;
-            writeByte();
-            writeByte();
+            ByteOut();
+            ByteOut();
             if (*last == 0xFF) last--;
         }
         start(last);
@@ -127,22 +132,22 @@ struct MqEncoder {
 
   private:
     // The first bit always shifts, and later there are never more than 8 shifts until the next byte.
-    bool isEmpty() const { return free == 12; }
+    bool isEmpty() const { return ct == 12; }
 
-    void writeByte() {
-        c <<= free;
+    void ByteOut() {
+        c <<= ct;
         if (*last != 0xFF && c & 0x8000000) {
             ++*last;
             if (*last == 0xFF) c &= 0x7FFFFFF;
         }
-        free = *last == 0xFF ? 7 : 8;  // a carry must find room after 0xFF
-        *++last = static_cast<uint8_t>(c >> (27 - free));
-        c &= (1u << (27 - free)) - 1;
+        ct = *last == 0xFF ? 7 : 8;  // a carry must find room after 0xFF
+        *++last = static_cast<uint8_t>(c >> (27 - ct));
+        c &= (1u << (27 - ct)) - 1;
     }
 
     // Writes the lower end of the interval until a decoder, which reads 0xFF past the end, stays below the upper one.
-    void finishShortest() {
-        uint32_t low = c << free, high = (c + a) << free;
+    void FlushShortest() {
+        uint32_t low = c << ct, high = (c + a) << ct;
         uint32_t byte, limit;  // the next byte of both ends, where the upper one counts on from the lower
         uint8_t *next = last;
         const auto take = [&](int bits) {
@@ -181,13 +186,13 @@ struct MqDecoder {
     static constexpr bool kRaw = false;
     MqContexts contexts;
     uint32_t a, c;   // the interval, and how far below its top the code lies, with 16 bits more
-    uint32_t floor;  // while the interval stays at or above it, the likely bit comes without any other change
-    int32_t ready;   // shifts until the next byte
+    uint32_t floor;  // while a stays at or above it, the likely bit comes without any other change
+    int32_t ct;      // shifts until the next byte
     const uint8_t *p, *end;
     uint8_t last;
     bool ended;  // at a marker or the end
 
-    void start(const uint8_t *src, int32_t length) {
+    void MqInitDecoder(const uint8_t *src, int32_t length) {
         p = src;
         end = src + (length > 0 ? length : 0);
         ended = false;
@@ -196,35 +201,37 @@ struct MqDecoder {
         c = (0xFFu - last) << 16;
         readByte();
         c <<= 7;
-        ready -= 7;
+        ct -= 7;
         setFloor();
     }
 
-    [[gnu::always_inline]] inline uint32_t code(uint32_t, int context) {
+    [[gnu::always_inline]] inline uint32_t code(uint32_t, int context) {  // MqDecode
         const MqState s = contexts.state[context];
         const uint32_t bit = s.next[0] & 1;
-        a -= s.part;
+        a -= s.qe;
         if (__builtin_expect(a >= floor, 1)) return bit;
         // Without branches: nothing here can be foreseen.
-        const uint32_t lower = a > c >> 16, other = (a < s.part) ^ lower ^ 1;
+        const uint32_t lower = a > c >> 16, other = (a < s.qe) ^ lower ^ 1;
         c -= (a << 16) & (lower - 1);
-        a = lower ? a : s.part;
-        contexts.state[context] = kMqStates.e[s.next[other]];
+        a = lower ? a : s.qe;
+        contexts.state[context] = MQStateTable.e[s.next[other]];
         renormalise();
         return bit ^ other;
     }
 
-    // Whether the segment doesn't end as the predictable termination leaves it.
-    bool isDamaged() {
-        if (last != 0xFF) return true;
-        if (ready == 0) {
+    // Whether the segment doesn't end as the predictable termination leaves it: all of it has been read, and the code
+    // lies in the lowest part of the interval that the unread bits of the last byte can tell apart.
+    bool MqCheckTermination() {
+        if (last != 0xFF) return true;  // as the end reads, too
+        if (ct == 0) {
             if (!ended && p < end && *p <= 0x8F) return true;
-            ready = 8;
+            ct = 8;
         } else {
             if (!ended) return true;
-            if (ready == 1) return false;
+            if (ct == 1) return false;
         }
-        return a - (0x8000u >> (ready - 1)) > c >> 16;
+        const uint32_t lowestPart = 0x8000u >> (ct - 1);
+        return a - lowestPart > c >> 16;
     }
 
   private:
@@ -233,24 +240,24 @@ struct MqDecoder {
     [[gnu::always_inline]] inline void renormalise() {
         int32_t shifts = __builtin_clz(a) - 16;
         a <<= shifts;
-        while (shifts > ready) {
-            c <<= ready;
-            shifts -= ready;
+        while (shifts > ct) {
+            c <<= ct;
+            shifts -= ct;
             readByte();
         }
         c <<= shifts;
-        ready -= shifts;
+        ct -= shifts;
         setFloor();
     }
 
     void readByte() {
         const uint32_t next = p < end ? *p : 0xFF;
-        ready = 8;
+        ct = 8;
         if (last != 0xFF) {
             c += 0xFF00 - (next << 8);
         } else if (next <= 0x8F) {
             c += 0xFE00 - (next << 9);
-            ready = 7;
+            ct = 7;
         } else {
             ended = true;
             return;
@@ -274,7 +281,7 @@ struct RawWriter {
         stuffed = false;
     }
     uint8_t *finished() const { return last; }
-    int32_t openBytes() const { return free < 8 - stuffed; }
+    int32_t EstimateFlushBytes() const { return free < 8 - stuffed; }
 
     uint32_t code(uint32_t bit, int) {
         byte |= bit << --free;
@@ -283,8 +290,8 @@ struct RawWriter {
     }
 
     // Fills the last byte with 0, 1, 0, 1 ...; a segment mustn't end with 0xFF.
-    void finish(int32_t) {
-        if (!openBytes() && !stuffed) return;
+    void RawTerminate() {
+        if (!EstimateFlushBytes() && !stuffed) return;
         byte |= 0x55 >> (8 - free);
         writeByte();
         start(last);
@@ -305,14 +312,14 @@ struct RawReader {
     uint32_t byte;
     int32_t unread;
 
-    void start(const uint8_t *src, int32_t length) {
+    void RawInitReader(const uint8_t *src, int32_t length) {
         p = src;
         end = src + (length > 0 ? length : 0);
         byte = 0;
         unread = 0;
     }
 
-    uint32_t code(uint32_t, int) {
+    uint32_t code(uint32_t, int) {  // RawReadBit
         if (unread == 0) {
             unread = byte == 0xFF ? 7 : 8;
             byte = p < end ? *p++ : 0xFF;
@@ -321,7 +328,7 @@ struct RawReader {
     }
 
     // Whether the last byte isn't filled with 0, 1, 0, 1 ...
-    bool isDamaged() const { return (byte & ((1u << unread) - 1)) != 0x55u >> (8 - unread); }
+    bool RawCheckTermination() const { return (byte & ((1u << unread) - 1)) != 0x55u >> (8 - unread); }
 };
 
 }  // namespace kro::KRO_VARIANT::jpeg2000
