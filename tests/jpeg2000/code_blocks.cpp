@@ -223,6 +223,45 @@ TEST(CodeBlocks, EncodesKnownBytes) {
     }
 }
 
+// Every ending of a segment, the estimated rates, and what a decoder makes of a cut block.
+TEST(CodeBlocks, EndsAndCuts) {
+    const struct {
+        int32_t termination;
+        std::vector<uint8_t> bytes;  // a segment for each pass
+    } cases[] = {
+        {kroCbTermNormal, {0x0F, 0x4C, 0xCF, 0xBF, 0x22, 0x7F, 0x27, 0xD1, 0x1F, 0xFF, 0x7F, 0x9D, 0xBE, 0x01}},
+        {kroCbTermShortest, {0x0F, 0x4C, 0xCA, 0xAC, 0x22, 0x6E, 0x27, 0xD0, 0x1C, 0x9D, 0xBE, 0x00}},
+        {kroCbTermPredictable,
+         {0x0F, 0x4C, 0xAC, 0xCA, 0xAC, 0x22, 0x6E, 0x27, 0xD0, 0x1C, 0x0A, 0x9D, 0xBE, 0xB3, 0x00}},
+    };
+    const ImageSize size = {4, 4};
+    const std::vector<uint32_t> magnitudes = {0, 3, 7, 1, 12, 0, 0, 2, 0, 0, 5, 9, 1, 0, 0, 0};
+    const std::vector<size_t> negative = {2, 7, 12};
+    std::vector<int32_t> block;
+    for (const uint32_t v : magnitudes) block.push_back(static_cast<int32_t>(v << 27));
+    for (const size_t i : negative) block[i] |= INT_MIN;
+    Encoder encoder(size);
+    for (const auto &c : cases) {
+        EXPECT_EQ(encoder.encode(block, size, 4, c.termination, kroCbTermEachPass).bytes, c.bytes);
+        encoder.encode(block, size, 4, c.termination, 0);
+        for (const auto &[pass, rate] : std::vector<std::pair<int, int>>{{0, 5}, {2, 6}, {4, 8}, {6, 9}, {9, 10}})
+            EXPECT_EQ(encoder.rate(pass), rate) << "pass " << pass << ", termination " << c.termination;
+    }
+
+    // Without the last two planes. The middle of what a sample may be stays in when asked for, and where the clean-up
+    // that came last is a segment of its own.
+    const auto cut = [&](int32_t options, int32_t style) {
+        Coded c = encoder.encode(block, size, 4, 0, options);
+        c.passes = 4;
+        return decode(c, size, options | style);
+    };
+    const std::vector<int32_t> masked = {0, 0, INT_MIN | 4, 0, 12, 0, 0, 0, 0, 0, 4, 8, 0, 0, 0, 0};
+    const std::vector<int32_t> middle = {0, 0, INT_MIN | 6, 0, 14, 0, 0, 0, 0, 0, 6, 10, 0, 0, 0, 0};
+    EXPECT_EQ(cut(0, 0), masked);
+    EXPECT_EQ(cut(0, kroCbNoFinalMask), middle);
+    EXPECT_EQ(cut(kroCbTermEachPass, 0), middle);
+}
+
 TEST(CodeBlocks, EncoderChecks) {
     EncodeCBState *state = nullptr;
     EXPECT_EQ(kroiEncodeInitAlloc_JPEG2K(nullptr, {0, 0}), kroStatusNullPointer);
