@@ -1,3 +1,4 @@
+// Decodes code-blocks of JPEG 2000, segment by segment or at once. The passes are those of the encoder (coding_passes.h).
 #include "core/memory.h"
 #include "jpeg2000/coding_passes.h"
 

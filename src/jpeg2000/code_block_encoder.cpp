@@ -1,3 +1,6 @@
+// Encodes a code-block of JPEG 2000 (ITU-T T.800, annex D): its bit-planes from the highest one down, each in three passes
+// whose bits go straight into the arithmetic coder. For every pass it notes what the samples gain and how long the code then
+// is, so that a caller can cut the code where that pays best.
 #include <cstdlib>
 
 #include "core/memory.h"

@@ -1,6 +1,10 @@
+// The component transforms of JPEG 2000 (ITU-T T.800, annex G), between R, G, B and luminance with two differences.
 #include "core/arithmetic.h"
+#include "jpeg2000/fixed_point.h"
 
 namespace kro::KRO_VARIANT {
+
+using namespace jpeg2000;
 
 namespace {
 
@@ -27,9 +31,6 @@ struct RctInverse {
     }
 };
 
-// Coefficients are in 1/16384.
-constexpr int32_t round14(int32_t sum) { return (sum + 8192) >> 14; }
-
 // round14(a * x + b * y + c * z) without leaving 32 bits: the samples' upper and lower parts apart.
 inline int32_t weigh(int32_t a, int32_t x, int32_t b, int32_t y, int32_t c, int32_t z) {
     const auto sum = [=](int32_t x, int32_t y, int32_t z) {
@@ -41,6 +42,8 @@ inline int32_t weigh(int32_t a, int32_t x, int32_t b, int32_t y, int32_t c, int3
                                 round14(sum(x & kLow, y & kLow, z & kLow)));
 }
 
+// The float forms have the factors of T.800, the integer forms the same in 1/16384: 4899 is 0.299 * 16384.
+
 struct IctForward {
     Pixel<int16_t> operator()(int16_t r, int16_t g, int16_t b) const {
         const int32_t sum = 4899 * r + 9617 * g + 1868 * b;
@@ -48,7 +51,7 @@ struct IctForward {
         if constexpr (kVariant == 0)
             return {y, saturate<int16_t>(round14(-2765 * r - 5427 * g + 8192 * b)),
                     saturate<int16_t>(round14(8192 * r - 6860 * g - 1332 * b))};
-        else  // from the differences to the luminance
+        else  // from the differences to the luminance, by 1 / 1.772 and 1 / 1.402
             return {y, saturate<int16_t>(round14(9246 * round14(16384 * b - sum))),
                     saturate<int16_t>(round14(11686 * round14(16384 * r - sum)))};
     }

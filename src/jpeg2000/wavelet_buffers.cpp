@@ -1,3 +1,4 @@
+// The sizes of the whole-tile wavelets' work buffers.
 #include <algorithm>
 
 #include "jpeg2000/wavelet_tile.h"

@@ -21,36 +21,36 @@ class VLCBitReader {
   public:
     explicit VLCBitReader(Source s)
         : next(reinterpret_cast<const uint8_t *>(*s.position)), buffer(*s.buffer), count(*s.count) {
-        refill();
+        VLCRefill();
     }
     void close(Source s) {
-        refill();
+        VLCRefill();
         *s.position = reinterpret_cast<const uint16_t *>(next);
         *s.buffer = buffer;
         *s.count = count;
     }
 
     // Up to 16 bits between two refills.
-    uint32_t peek(int n) const { return buffer >> 16 >> (16 - n); }
+    uint32_t VLCPeekBits(int n) const { return buffer >> 16 >> (16 - n); }
     void skip(int n) {
         buffer <<= n;
         count -= n;
     }
     uint32_t take(int n) {
-        const uint32_t v = peek(n);
+        const uint32_t v = VLCPeekBits(n);
         skip(n);
         return v;
     }
-    void refill() {
+    void VLCRefill() {
         if (count >= 16) return;
         buffer |= static_cast<uint32_t>(next[0] << 8 | next[1]) << (16 - count);
         count += 16;
         next += 2;
     }
 
-    uint32_t get(int n) {
+    uint32_t VLCGetBits(int n) {
         const uint32_t v = take(n);
-        refill();
+        VLCRefill();
         return v;
     }
 
@@ -76,7 +76,7 @@ class VLCBitWriter {
     }
 
     // Up to 32 bits.
-    void put(uint32_t value, int n) {
+    void VLCPutBits(uint32_t value, int n) {
         pending = pending << n | value;
         count += n;
         if (count <= 32) return;

@@ -1,3 +1,5 @@
+// The low bits of JPEG XR coefficients, which are as good as random and so are stored as they are, in a fixed order. A
+// coefficient that is 0 without them has its sign here too.
 #include "jpegxr/bit_stream.h"
 #include "jpegxr/vlc_state.h"
 
@@ -20,11 +22,11 @@ KroStatus decodeFlexbits(Source source, T *pSrcDst, int32_t srcDstStep, uint32_t
     for (int k = 1; k < 16; k++) {
         auto *c = coefficient(pSrcDst, srcDstStep, kFlexScanOrder[k]);
         const int32_t old = refine ? c->v : 0;
-        const uint32_t field = in.peek(modelBits + 1), bits = field >> 1;
+        const uint32_t field = in.VLCPeekBits(modelBits + 1), bits = field >> 1;
         const bool isNew = old == 0, negative = (old < 0) | (isNew & field);
         if (refine || bits) c->v = static_cast<T>(old + negateIf(negative, bits * flexScale));
         in.skip(modelBits + (isNew & (bits != 0)));  // a new one has a sign
-        in.refill();
+        in.VLCRefill();
     }
     in.close(source);
     return kroStatusOk;
@@ -51,7 +53,7 @@ KroStatus encodeFlexbits(const T *pSrc, int32_t srcStep, const uint32_t *pFlexBi
             bits = m & ((1u << modelBits) - 1);
             if (sign) bits = bits << 1 | (v < 0);
         }
-        out.put(bits, modelBits + sign);
+        out.VLCPutBits(bits, modelBits + sign);
     }
     out.close(destination);
     return kroStatusOk;

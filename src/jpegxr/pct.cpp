@@ -1,3 +1,5 @@
+// The photo core transform of JPEG XR (ITU-T T.832) on blocks of 4x4 samples. Several blocks are transformed together, each
+// in a lane of its own.
 #include "jpegxr/pct_arithmetic.h"
 
 namespace kro::KRO_VARIANT {
@@ -187,30 +189,30 @@ inline void storeRow(char *const *row, ptrdiff_t offset, const V *x) {
 #endif
 
 template <class T>
-struct Lanes;
+struct LanesOf;
 template <>
-struct Lanes<int16_t> {
+struct LanesOf<int16_t> {
     using Type = Lanes16;
 };
 template <>
-struct Lanes<int32_t> {
+struct LanesOf<int32_t> {
     using Type = Lanes32;
 };
 template <>
-struct Lanes<float> {
+struct LanesOf<float> {
     using Type = LanesFloat;
 };
 
 template <class Transform, class T>
 void transformBatch(char *const *block, ptrdiff_t step) {
-    typename Lanes<T>::Type x[16];
+    typename LanesOf<T>::Type x[16];
     for (int y = 0; y < 4; y++) loadRow(block, y * step, x + 4 * y);
     Transform::transform(x);
     for (int y = 0; y < 4; y++) storeRow(block, y * step, x + 4 * y);
 }
 
 template <class Transform, class T>
-void transformRegion(T *samples, ptrdiff_t step, ImageSize size) {
+void PctCore(T *samples, ptrdiff_t step, ImageSize size) {
     constexpr int kBatch = KRO_SIMD ? 16 / sizeof(T) : 1;
     char *block[kBatch];
     int count = 0;
@@ -233,7 +235,7 @@ KroStatus transform(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) {
     // Negative steps count as large ones.
     if (static_cast<uint32_t>(srcDstStep) < uint64_t{sizeof(T)} * roiSize.width) return kroStatusBadStep;
     if (roiSize.width % 4 || roiSize.height % 4) return kroStatusBadSize;
-    transformRegion<Transform>(pSrcDst, srcDstStep, roiSize);
+    PctCore<Transform>(pSrcDst, srcDstStep, roiSize);
     return kroStatusOk;
 }
 

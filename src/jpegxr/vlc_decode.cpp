@@ -1,3 +1,5 @@
+// Decodes the coefficients of JPEG XR blocks (ITU-T T.832). A block is a list of coefficients in scan order, each with an
+// index that tells whether its level is above 1 and what follows: nothing, the next coefficient, or a run of zeros first.
 #include "jpegxr/bit_stream.h"
 #include "jpegxr/vlc_state.h"
 
@@ -9,7 +11,7 @@ namespace {
 
 // Codes have up to 8 bits, those of runs 7 and those of indexes but the first 5.
 inline int VLCDecodeSymbol(VLCBitReader &in, int codeTable) {
-    const int entry = kCodeTables.table[codeTable].decode[in.peek(8)];
+    const int entry = kCodeTables.table[codeTable].decode[in.VLCPeekBits(8)];
     in.skip(entry & 15);
     return entry >> 4;
 }
@@ -23,31 +25,32 @@ inline int VLCDecodeSymbol(VLCBitReader &in, AdaptiveVLCTable &table) {
 inline int VLCDecodeRun(VLCBitReader &in, int place) { return 1 + VLCDecodeSymbol(in, kRunCodes + kRunCodeAt[place]); }
 
 int32_t decodeEscapedLevel(VLCBitReader &in) {
-    int n = 4 + in.get(4);
-    if (n == 19) n += in.get(2);
-    if (n == 22) n += in.get(3);
+    int n = 4 + in.VLCGetBits(4);
+    if (n == 19) n += in.VLCGetBits(2);
+    if (n == 22) n += in.VLCGetBits(3);
     uint32_t v = 1;
     if (n > 16) {
-        v = v << 16 | in.get(16);
+        v = v << 16 | in.VLCGetBits(16);
         n -= 16;
     }
-    return (v << n | in.get(n)) + 2;
+    return (v << n | in.VLCGetBits(n)) + 2;
 }
 
 inline int32_t VLCDecodeLevel(VLCBitReader &in, AdaptiveVLCTable &table) {
     const int symbol = VLCDecodeSymbol(in, table);
-    in.refill();
+    in.VLCRefill();
     return symbol == kLevelEscape ? decodeEscapedLevel(in) : symbol + 2;
 }
 
-// Calls emit(place, value) for the coefficients of a block that starts at a place of its scan order. Damaged data may
-// name places beyond 15: in a 4x4 block places start anew there, and a run ends the block, with false.
+// Decodes a block whose first coefficient stands at `place` of its scan order or behind it, and calls emit(place, value)
+// for each. Damaged data may lead beyond place 15. Low-pass blocks count on; 4x4 blocks go on at place 0, but end there
+// after a run, with false.
 template <bool is4x4, class Emit>
 inline bool VLCDecodeRunLevelBlock(VLCBitReader &in, AdaptiveVLCTable *tables, int set, int place, Emit emit) {
     AdaptiveVLCTable *indexes = tables + 3 * set, *levels = tables + kLevelTables;
     int context, next;
     const auto decodeCoefficient = [&](int index) {
-        const bool negative = in.get(1);
+        const bool negative = in.VLCGetBits(1);
         next = index >> 1;
         context &= next;
         return static_cast<int32_t>(negateIf(negative, index & 1 ? VLCDecodeLevel(in, levels[context]) : 1));
@@ -58,7 +61,7 @@ inline bool VLCDecodeRunLevelBlock(VLCBitReader &in, AdaptiveVLCTable *tables, i
     context = !run;
     int32_t v = decodeCoefficient(first >> 1);
     if (run) place += VLCDecodeRun(in, place);
-    in.refill();
+    in.VLCRefill();
     emit(place, v);
     while (next) {
         place++;
@@ -76,8 +79,8 @@ inline bool VLCDecodeRunLevelBlock(VLCBitReader &in, AdaptiveVLCTable *tables, i
 }
 
 template <class T>
-KroStatus decode4x4(Source source, T scale, T *pDst, int32_t dstStep, int32_t set, int32_t *pNumCoeffs,
-                    VLCState *pState) {
+KroStatus VLCDecode4x4Block(Source source, T scale, T *pDst, int32_t dstStep, int32_t set, int32_t *pNumCoeffs,
+                            VLCState *pState) {
     if (anyNull(pDst, pNumCoeffs, pState) || source.isNull()) return kroStatusNullPointer;
     if (*source.count > 32 || set < 0 || set > 1) return kroStatusOutOfRange;
     Any<T> *rows[4];
@@ -131,13 +134,13 @@ KroStatus decodeDC(Source source, int32_t *pDst, int32_t set, int32_t *pNumCoeff
 KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u16s_C1R(const uint16_t **ppBitStream, uint32_t *pBitBuf,
                                                      uint32_t *pNumBits, int16_t scale, int16_t *pDst, int32_t dstStep,
                                                      int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
-    return decode4x4({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
+    return VLCDecode4x4Block({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
 }
 
 KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u32s_C1R(const uint16_t **ppBitStream, uint32_t *pBitBuf,
                                                      uint32_t *pNumBits, int32_t scale, int32_t *pDst, int32_t dstStep,
                                                      int32_t set, int32_t *pNumCoeffs, VLCState *pState) {
-    return decode4x4({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
+    return VLCDecode4x4Block({ppBitStream, pBitBuf, pNumBits}, scale, pDst, dstStep, set, pNumCoeffs, pState);
 }
 
 KroStatus KRO_CALL kroiVLCDecodeDC420_JPEGXR_1u32s(const uint16_t **ppBitStream, uint32_t *pBitBuf, uint32_t *pNumBits,

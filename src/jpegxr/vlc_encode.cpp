@@ -1,3 +1,4 @@
+// Encodes the coefficients of JPEG XR blocks; vlc_decode.cpp tells of what a block consists.
 #include "jpegxr/bit_stream.h"
 #include "jpegxr/vlc_state.h"
 
@@ -8,7 +9,7 @@ using namespace jpegxr;
 namespace {
 
 // The codes of one coefficient, put into the stream at once.
-struct Codes {
+struct VLCPendingCode {
     uint32_t value = 0;
     int length = 0;
 
@@ -28,21 +29,21 @@ struct Codes {
         if (run) addSymbol(kRunCodes + kRunCodeAt[place], run - 1);
     }
     void writeTo(VLCBitWriter &out) {
-        out.put(value, length);
+        out.VLCPutBits(value, length);
         *this = {};
     }
 };
 
-void encodeEscapedLevel(VLCBitWriter &out, uint32_t level) {
+void VLCEncodeLevelLength(VLCBitWriter &out, uint32_t level) {
     const uint32_t v = level - 2;
     const int n = 31 - __builtin_clz(v);
     if (n < 19)
-        out.put(n - 4, 4);
+        out.VLCPutBits(n - 4, 4);
     else if (n < 22)
-        out.put(15 << 2 | (n - 19), 6);
+        out.VLCPutBits(15 << 2 | (n - 19), 6);
     else
-        out.put(63 << 3 | (n - 22), 9);
-    out.put(v - (1u << n), n);
+        out.VLCPutBits(63 << 3 | (n - 22), 9);
+    out.VLCPutBits(v - (1u << n), n);
 }
 
 // Writes the coefficients of a block that starts at a place of its scan order: 1, 2 or 10, as for the decoders.
@@ -54,7 +55,7 @@ void VLCEncodeRunLevels(VLCBitWriter &out, AdaptiveVLCTable *tables, int set, in
         const int run = pairs[i].run, next = i + 1 == count ? 0 : pairs[i + 1].run ? 2 : 1;
         const uint32_t level = magnitude(pairs[i].level);
         const int index = 2 * next + (level > 1);
-        Codes codes;
+        VLCPendingCode codes;
         if (i == 0) {
             context = run == 0;
             codes.addSymbol(indexes[0], 2 * index + context);
@@ -73,7 +74,7 @@ void VLCEncodeRunLevels(VLCBitWriter &out, AdaptiveVLCTable *tables, int set, in
             codes.addSymbol(levels[context], escape ? kLevelEscape : level - 2);
             if (escape) {
                 codes.writeTo(out);
-                encodeEscapedLevel(out, level);
+                VLCEncodeLevelLength(out, level);
             }
         }
         if (i == 0) {
@@ -140,8 +141,9 @@ KroStatus encode4x4(const T *pSrc, int32_t srcStep, int32_t set, uint32_t modelB
 KroStatus encodeDC(int start, const RunLevelPair *pPairs, int32_t numPairs, int32_t set, Destination destination,
                    VLCState *pState) {
     if (anyNull(pPairs, pState) || destination.isNull()) return kroStatusNullPointer;
-    if (*destination.count > 32 || numPairs < 0 || set < 0 || set > 1) return kroStatusOutOfRange;
     uint32_t places = 16 - start;
+    if (*destination.count > 32 || static_cast<uint32_t>(numPairs) > places || set < 0 || set > 1)
+        return kroStatusOutOfRange;
     for (int i = 0; i < numPairs; i++) {
         const auto [run, level] = pPairs[i];
         if (static_cast<uint32_t>(run) >= places || level == 0 || magnitude(level) > kMaxLevel)

@@ -1,3 +1,5 @@
+// Sets up and adapts what the coders of JPEG XR coefficients learn: for every kind of symbol the code table that suited the
+// last ones best, and an order of the coefficients in which the frequent ones come first.
 #include "jpegxr/vlc_state.h"
 
 namespace kro::KRO_VARIANT {
@@ -13,6 +15,9 @@ constexpr uint8_t kScanOrders[3][16] = {{0, 10, 2, 12, 5, 9, 4, 8, 1, 13, 6, 15,
 constexpr decltype(kIndexAlphabet) kAlphabets[8] = {kFirstIndexAlphabet, kIndexAlphabet, kIndexAlphabet,
                                                     kFirstIndexAlphabet, kIndexAlphabet, kIndexAlphabet,
                                                     kLevelAlphabet,      kLevelAlphabet};
+
+// Indexes start with the second code of their alphabet, levels with the first.
+constexpr int startCode(int table) { return kAlphabets[table].first + (table < kLevelTables ? 1 : 0); }
 
 void AdaptVLCTable(AdaptiveVLCTable &table, int first, int last) {
     const auto clamp = [](int32_t v) { return v < -64 ? -64 : v > 64 ? 64 : v; };
@@ -35,7 +40,7 @@ KroStatus KRO_CALL kroiVLCGetStateSize_JPEGXR(int32_t *pSize) {
 KroStatus KRO_CALL kroiVLCInit_JPEGXR(VLCState *pState) {
     if (!pState) return kroStatusNullPointer;
     for (auto &group : pState->tables)
-        for (int t = 0; t < 8; t++) group[t] = {kAlphabets[t].first + (t < kLevelTables), 0, 0};
+        for (int t = 0; t < 8; t++) group[t] = {startCode(t), 0, 0};
     for (int scan = 0; scan < 3; scan++)
         for (int k = 0; k < 16; k++) {
             ScanOrderEntry &entry = pState->scans[scan][k];  // the total stays

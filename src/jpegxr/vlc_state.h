@@ -18,7 +18,8 @@ struct VLCState {
 
     uint32_t currentScan;  // a number, so that the record can be copied
     AdaptiveVLCTable tables[2][8];
-    ScanOrderEntry scans[3][16];
+    using ScanOrderTable = ScanOrderEntry[16];
+    ScanOrderTable scans[3];
 };
 
 namespace kro::KRO_VARIANT::jpegxr {

@@ -392,12 +392,15 @@ TEST(JpegXrCoefficients, UnfitPairs) {
         {444, 1, {{0, 0}}},         {444, 1, {{15, 1}}},        {422, 1, {{14, 1}}},
         {420, 1, {{6, 1}}},         {420, 2, {{0, 1}, {5, 1}}}, {444, 1, {{0, kLargest + 1}}},
         {444, 1, {{0, INT32_MIN}}}, {444, 1, {{INT32_MAX, 1}}}, {444, 16, Pairs(16, {0, 1})},
+        {420, 7, Pairs(6, {0, 1})},
     };
     for (const auto &[format, count, pairs] : cases) {
         State state;
         const auto before = state.record;
         Output out(1);
-        EXPECT_EQ(encodeDC(format, pairs.data(), count, out, state), kroStatusOutOfRange);
+        Guarded<RunLevelPair> list(pairs.size());
+        for (size_t i = 0; i < pairs.size(); i++) list.set(i, pairs[i]);
+        EXPECT_EQ(encodeDC(format, list.data(), count, out, state), kroStatusOutOfRange);
         EXPECT_EQ(state.record, before);
         EXPECT_EQ(out.bits(), "");
     }
