@@ -17,7 +17,11 @@
    - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
    - 9/7, 32 bits: up to 27 bits. The functions for whole tiles drop the fraction of every coefficient, level by level:
      scale samples by 16 or more before the first and back after the last.
-   - The last bits of 9/7 coefficients depend on the processor. */
+   - 9/7 coefficients depend on the processor in their last bits, those on 16 bits by thousands once samples have more
+     than 12 bits.
+
+   kroStatusNullPointer: a pointer is null. kroStatusBadStep: a step is below 1. kroStatusBadSize: a width or a height
+   is below 1. Then nothing is written. */
 
 /* Whether a line starts at an even position, with a low sample, or at an odd one. Any other value counts as 1. */
 typedef int32_t WaveletPhase;
@@ -310,8 +314,9 @@ KRO_API KroStatus KRO_CALL kroiEncodeGetTermPassLen_JPEG2K(const EncodeCBState *
                                                            uint32_t *pSegLen);
 
 /* Decoding. Here the lowest plane is bit 0. Where a block is cut short, samples hold half of the last plane's weight in
-   addition, the middle of what they may be; one-shot decoding removes it unless told otherwise. Missing bytes are no
-   error: an encoder may leave out some at the end of a segment.
+   addition, the middle of what they may be; one-shot decoding removes it unless told otherwise. It can't where each
+   pass is a segment (kroCbTermEachPass) and the last one was a clean-up: then it stays. Missing bytes are no error: an
+   encoder may leave out some at the end of a segment.
 
    A state lies at a multiple of 4. */
 typedef struct DecodeCBProgrState DecodeCBProgrState;
@@ -321,7 +326,7 @@ KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetStateSize_JPEG2K(ImageSize blockS
 KRO_API KroStatus KRO_CALL kroiDecodeGetBufSize_JPEG2K(ImageSize blockSize, int32_t *pSize);
 
 /* Decodes a block in one call.
-     pSrc            the segments, one after the other
+     pSrc            the segments, one after the other; not null, even if all are empty
      dstStep         bytes from one row to the next, at least 1
      nBitPlanes      the block's planes, without the empty ones at the top; at most 31. For the encoder above that is
                      *pNumSigBits - 31 + magBits
@@ -329,7 +334,8 @@ KRO_API KroStatus KRO_CALL kroiDecodeGetBufSize_JPEG2K(ImageSize blockSize, int3
      pSegLengths     the bytes of each segment
      styleFlags      as the block was encoded, and options of the decoder
      pErrorBitPlane  null, or receives the plane where damage was found
-     pState          a work buffer, which needs no preparation
+     pState          a work buffer, which needs no preparation. A state from InitAlloc will do too, but Attach then no
+                     longer tests whether a block fits it
    kroStatusSegmentEnd: a segment is damaged; the samples hold what was decoded up to the pass that noticed. Damage is
    found only by segmentation symbols, predictable endings and the filling of plain bits.
    kroStatusBadArgument: more than 31 planes. */
@@ -341,9 +347,16 @@ KRO_API KroStatus KRO_CALL kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(const uint8_t *p
                                                                 DecodeCBProgrState *pState);
 
 /* Decodes a block segment by segment. Init prepares memory of yours, InitAlloc allocates it, and only that is for Free.
-   Attach starts a block, SetPassCounter says how many passes are to be decoded in all, and each Step takes a segment;
-   the destination is up to date after each. Statuses as above, and kroStatusBadSize for a block that needs a larger
-   state than InitAlloc made; Init can't know. */
+   Attach starts a block and sets the pass counter to 0, SetPassCounter says how many passes are to be decoded in all,
+   and each Step takes a segment; the destination is up to date after each. Once the counter has run out within a
+   segment, the rest of that can't be decoded.
+
+   Where each pass is a segment, a block can be left before a clean-up and continued later: attach its samples again
+   with kroCbKeepDestination and kroCbKeepFlags, to the same state, with nBitPlanes less by the planes that are done.
+   The statistics start afresh, so it must have been coded with kroCbResetContexts.
+
+   Statuses as above, kroStatusBadSize for a block that needs a larger state than InitAlloc made (Init can't know), and
+   kroStatusNotAttached for a Step before the first Attach. */
 KRO_API KroStatus KRO_CALL kroiDecodeCBProgrInit_JPEG2K(DecodeCBProgrState *pState);
 KRO_API KroStatus KRO_CALL kroiDecodeCBProgrInitAlloc_JPEG2K(DecodeCBProgrState **ppState, ImageSize blockSize);
 KRO_API KroStatus KRO_CALL kroiDecodeCBProgrFree_JPEG2K(DecodeCBProgrState *pState);
@@ -362,7 +375,8 @@ KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetCurBitPlaneNum_JPEG2K(const Decod
 /* Component transforms */
 
 /* Between R, G, B and luminance with two colour differences, pixel by pixel. P3 are three planes with one row step, C3
-   a plane of interleaved pixels; they mustn't overlap. Steps are the bytes from one row to the next, at least 1. */
+   a plane of interleaved pixels; they mustn't overlap. Steps are the bytes from one row to the next, at least 1.
+   Statuses as for the wavelets. */
 
 /* The irreversible transform (ICT), which goes with the 9/7 wavelet: Y, Cb and Cr. Integers are rounded; results that
    16 bits can't hold are clamped, and samples of 32 bits may be up to 2^30. */

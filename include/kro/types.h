@@ -49,10 +49,10 @@ enum {
     kroStatusBitstreamEnd = -62,     /* the source ran out of bytes, or the destination of room */
     kroStatusBadHuffmanCode = -63,   /* no code matches the stream, or a value has no code */
     kroStatusBadHuffmanTable = -64,  /* an invalid table description, or a symbol without a code */
-    kroStatusSegmentEnd = -112,      /* the code-block's attached data is used up */
-    kroStatusBadPassIndex = -113,    /* a coding-pass index out of range */
+    kroStatusSegmentEnd = -112,      /* a segment of a code-block is damaged */
+    kroStatusBadPassIndex = -113,    /* a code-block has no such pass or segment */
     kroStatusRunOverflow = -124,     /* a run would pass the end of the source or the destination */
-    kroStatusNotAttached = -180,     /* no code-block data is attached */
+    kroStatusNotAttached = -180,     /* a state that was never attached to a code-block */
     kroStatusBadStride = -182,       /* a matrix stride that is not a positive multiple of 8 */
     kroStatusSingularMatrix = -195,  /* the matrix has no usable pivot */
     kroStatusBadFrequencies = -197,  /* no symbol is used, or the frequencies add up to too much */

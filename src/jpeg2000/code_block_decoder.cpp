@@ -1,5 +1,9 @@
-// Decodes code-blocks of JPEG 2000, segment by segment or at once. The passes are those of the encoder (coding_passes.h).
+// Decodes code-blocks of JPEG 2000, segment by segment or at once. The passes are those of the encoder
+// (coding_passes.h).
+#include <cstring>
+
 #include "core/memory.h"
+#include "core/primitives.h"
 #include "jpeg2000/coding_passes.h"
 
 // At multiples of 4 only; behind it lies the grid.
@@ -108,7 +112,7 @@ KroStatus step(DecodeCBProgrState &s, const uint8_t *src, int32_t length) {
 }
 
 void init(DecodeCBProgrState &s, uint32_t room) {
-    std::memset(&s, 0, sizeof s);
+    ZeroBytes(&s, sizeof s);
     std::memcpy(s.tag, kTag, sizeof kTag);
     s.room = room;
 }
@@ -127,7 +131,7 @@ void attach(DecodeCBProgrState &s, int32_t *dst, int32_t dstStep, ImageSize size
     s.contexts.MqResetContexts();
     if (!(style & kroCbKeepDestination))
         for (ptrdiff_t y = 0; y < size.height; y++)
-            std::memset(rowAt(dst, dstStep, y), 0, sizeof *dst * static_cast<size_t>(size.width));
+            ZeroBytes(rowAt(dst, dstStep, y), sizeof *dst * static_cast<size_t>(size.width));
     blockOf(s).prepareGrid(!(style & kroCbKeepFlags));
 }
 

@@ -1,9 +1,10 @@
-// Encodes a code-block of JPEG 2000 (ITU-T T.800, annex D): its bit-planes from the highest one down, each in three passes
-// whose bits go straight into the arithmetic coder. For every pass it notes what the samples gain and how long the code then
-// is, so that a caller can cut the code where that pays best.
+// Encodes a code-block of JPEG 2000 (ITU-T T.800, annex D): its bit-planes from the highest one down, each in three
+// passes whose bits go straight into the arithmetic coder. For every pass it notes what the samples gain and how long
+// the code then is, so that a caller can cut the code where that pays best.
 #include <cstdlib>
 
 #include "core/memory.h"
+#include "core/primitives.h"
 #include "jpeg2000/code_block_encoder.h"
 #include "jpeg2000/coding_passes.h"
 
@@ -22,7 +23,8 @@ uint64_t *gridOf(EncodeCBState &e) { return reinterpret_cast<uint64_t *>(&e + 1)
 uint8_t *codewordOf(EncodeCBState &e) { return reinterpret_cast<uint8_t *>(&e + 1) + e.gridRoom; }
 
 // The samples that the passes read, and what coding them is worth: how much smaller the squared error gets. In units of
-// the plane's weight, the decoder takes a sample for 0 until it becomes significant, then for the middle of what it may be.
+// the plane's weight, the decoder takes a sample for 0 until it becomes significant, then for the middle of what it may
+// be.
 struct SourceSamples {
     static constexpr int32_t kFraction = 64;  // v is known in 1/64
     static constexpr int32_t kGain = 8192;    // gains are in 1/8192
@@ -146,7 +148,7 @@ KroStatus KRO_CALL kroiEncodeInitAlloc_JPEG2K(EncodeCBState **ppState, ImageSize
     if (size > INT32_MAX) return kroStatusNoMemory;
     auto *const state = static_cast<EncodeCBState *>(AllocBuffer(static_cast<size_t>(size)));
     if (!state) return kroStatusNoMemory;
-    std::memset(state, 0, sizeof *state);
+    ZeroBytes(state, sizeof *state);
     std::memcpy(state->tag, kEncoderTag, sizeof kEncoderTag);
     state->gridRoom = static_cast<int32_t>(room);
     state->segmentCount = 1;
@@ -207,7 +209,7 @@ KroStatus KRO_CALL kroiEncodeStoreBits_JPEG2K_1u(uint8_t *pDst, int32_t *pDstLen
     if (*pDstLen < 1) return kroStatusBadSize;
     EncodeCBState &e = *pState;
     const int32_t rest = e.length - e.stored, length = rest < *pDstLen ? rest : *pDstLen;
-    std::memcpy(pDst, codewordOf(e) + 1 + e.stored, length);
+    CopyBytes(codewordOf(e) + 1 + e.stored, pDst, length);
     e.stored += length;
     *pMore = length == *pDstLen;
     *pDstLen = length;

@@ -1,8 +1,7 @@
 // The three coding passes over a bit-plane of a code-block, for encoder and decoder alike.
 #pragma once
 
-#include <cstring>
-
+#include "core/primitives.h"
 #include "jpeg2000/mq_coder.h"
 
 namespace kro::KRO_VARIANT::jpeg2000 {
@@ -101,7 +100,7 @@ struct CodeBlock {
 
     void prepareGrid(bool clear) {
         const ptrdiff_t stripes = height / 4;
-        if (clear) std::memset(grid, 0, sizeof *grid * pitch() * (stripes + 1));
+        if (clear) ZeroBytes(grid, sizeof *grid * pitch() * (stripes + 1));
         if (height % 4)
             for (ptrdiff_t x = 0; x < pitch(); x++) grid[stripes * pitch() + x] |= missingRows();
     }

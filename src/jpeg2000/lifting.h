@@ -124,8 +124,8 @@ constexpr ptrdiff_t kReach = R::kSteps / 2;
 
 // Rows
 
-// Near the ends of a row some samples follow rules of their own. Of the samples that a step lifts, by their index in their
-// half, those in [head, from) follow the head's rule, those from `to` on the tail's and all others the inner one.
+// Near the ends of a row some samples follow rules of their own. Of the samples that a step lifts, by their index in
+// their half, those in [head, from) follow the head's rule, those from `to` on the tail's and all others the inner one.
 struct Span {
     ptrdiff_t head, from, to;
 

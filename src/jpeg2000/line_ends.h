@@ -4,8 +4,9 @@
 // another order, since the neighbour beyond the end is never computed on its own; q0 goes on with values that it hasn't
 // rounded yet; q6 fuses multiplications and additions.
 //
-// A forward transform begins with `start`, which brings the first samples as far as the steps for those behind need, and
-// ends with `finish`. An inverse transform lifts the whole line; in q1 to q5 `correct` then computes a few samples anew.
+// A forward transform begins with `start`, which brings the first samples as far as the steps for those behind need,
+// and ends with `finish`. An inverse transform lifts the whole line; in q1 to q5 `correct` then computes a few samples
+// anew.
 #pragma once
 
 #include "core/arithmetic.h"
@@ -189,9 +190,10 @@ struct Ends97 {
     }
 };
 
-// On whole tiles of 32-bit samples only the start of the inverse transform differs so in q1 to q5: the low sample before
-// the line's first one isn't lifted on its own. This gives the first two samples from the first low one on, which lies
-// before the line if that begins with a high sample. in(p) is where the samples at position p of n lines begin.
+// On whole tiles of 32-bit samples only the start of the inverse transform differs so in q1 to q5: the low sample
+// before the line's first one isn't lifted on its own. This gives the first two samples from the first low one on,
+// which lies before the line if that begins with a high sample. in(p) is where the samples at position p of n lines
+// begin.
 template <class In>
 void startInverseTile(In in, bool odd, ptrdiff_t n, int32_t *firstLow, int32_t *firstHigh) {
     using C = D97LiftingConstants;

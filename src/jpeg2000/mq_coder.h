@@ -2,14 +2,12 @@
 // code(bit, context): an encoder writes the bit, a decoder ignores it, and both return the bit that was coded.
 #pragma once
 
-#include <cstring>
-
 #include "core/variant.h"
 
 namespace kro::KRO_VARIANT::jpeg2000 {
 
-// What a context knows: the likely bit, and how much of the interval the other one takes. The names qe, a, c and ct here
-// and below are those of T.800, annex C.
+// What a context knows: the likely bit, and how much of the interval the other one takes. The names qe, a, c and ct
+// here and below are those of T.800, annex C.
 struct MqState {
     uint16_t qe;
     uint8_t next[2];  // after the likely bit, after the other
@@ -80,8 +78,8 @@ struct MqEncoder {
     int32_t EstimateFlushBytes() const {
         if (isEmpty()) return 0;
         const bool started = last > before;
-        // An estimate: three bytes take 23 of the bits in c, or 22 where the last byte is 0xFF or may become it by a carry,
-        // since the byte behind it then has only seven.
+        // An estimate: three bytes take 23 of the bits in c, or 22 where the last byte is 0xFF or may become it by a
+        // carry, since the byte behind it then has only seven.
         const int32_t pending = 27 - ct, roomInThree = started && *last >= 0xFE ? 22 : 23;
         return started + (pending > roomInThree ? 4 : 3);
     }

@@ -68,8 +68,8 @@ struct PlainRow {
     }
 };
 
-// All but two samples of either half take a step inside the row, by the inner rule: in the later steps from place `first`
-// of their half on, 0 or 1, and a place further in steps 1 and 2, which go ahead.
+// All but two samples of either half take a step inside the row, by the inner rule: in the later steps from place
+// `first` of their half on, 0 or 1, and a place further in steps 1 and 2, which go ahead.
 auto innerSamples(ptrdiff_t width, bool first) {
     return [=](Step step) {
         const ptrdiff_t place = step == kFinish ? 0 : first + (step <= kStep2);

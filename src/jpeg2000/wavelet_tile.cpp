@@ -114,8 +114,8 @@ class Tile {
         liftLines<R>(mirrored, out, down.odd, n, [&] { LiftColumns<R, T>(mirrored, out, down.size, aFirst, n); });
     }
 
-    // Runs lift() on n lines from in(p) to out(p), which may be the same. Where the start of a line follows a rule of its
-    // own, it replaces those samples afterwards.
+    // Runs lift() on n lines from in(p) to out(p), which may be the same. Where the start of a line follows a rule of
+    // its own, it replaces those samples afterwards.
     template <class R, class In, class Out, class F>
     static void liftLines(In in, Out out, bool odd, ptrdiff_t n, F lift) {
         if constexpr (kPlain && std::is_same_v<R, InverseTileLong97>) {

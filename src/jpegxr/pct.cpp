@@ -1,5 +1,5 @@
-// The photo core transform of JPEG XR (ITU-T T.832) on blocks of 4x4 samples. Several blocks are transformed together, each
-// in a lane of its own.
+// The photo core transform of JPEG XR (ITU-T T.832) on blocks of 4x4 samples. Several blocks are transformed together,
+// each in a lane of its own.
 #include "jpegxr/pct_arithmetic.h"
 
 namespace kro::KRO_VARIANT {

@@ -92,8 +92,8 @@ constexpr CodeTables makeCodeTables() {
 
 inline constexpr CodeTables kCodeTables = makeCodeTables();
 
-// Which of the run codes applies, by the place in the block where a run starts, 1 to 14. The other entries serve damaged
-// data, in which a first coefficient near the end says that a run follows.
+// Which of the run codes applies, by the place in the block where a run starts, 1 to 14. The other entries serve
+// damaged data, in which a first coefficient near the end says that a run follows.
 constexpr uint8_t kRunCodeAt[18] = {6, 6, 6, 6, 6, 5, 5, 5, 5, 4, 4, 3, 2, 1, 0, 3, 0, 0};
 
 // Levels above have no code.

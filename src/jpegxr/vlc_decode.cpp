@@ -1,5 +1,6 @@
-// Decodes the coefficients of JPEG XR blocks (ITU-T T.832). A block is a list of coefficients in scan order, each with an
-// index that tells whether its level is above 1 and what follows: nothing, the next coefficient, or a run of zeros first.
+// Decodes the coefficients of JPEG XR blocks (ITU-T T.832). A block is a list of coefficients in scan order, each with
+// an index that tells whether its level is above 1 and what follows: nothing, the next coefficient, or a run of zeros
+// first.
 #include "jpegxr/bit_stream.h"
 #include "jpegxr/vlc_state.h"
 
@@ -42,9 +43,9 @@ inline int32_t VLCDecodeLevel(VLCBitReader &in, AdaptiveVLCTable &table) {
     return symbol == kLevelEscape ? decodeEscapedLevel(in) : symbol + 2;
 }
 
-// Decodes a block whose first coefficient stands at `place` of its scan order or behind it, and calls emit(place, value)
-// for each. Damaged data may lead beyond place 15. Low-pass blocks count on; 4x4 blocks go on at place 0, but end there
-// after a run, with false.
+// Decodes a block whose first coefficient stands at `place` of its scan order or behind it, and calls emit(place,
+// value) for each. Damaged data may lead beyond place 15. Low-pass blocks count on; 4x4 blocks go on at place 0, but
+// end there after a run, with false.
 template <bool is4x4, class Emit>
 inline bool VLCDecodeRunLevelBlock(VLCBitReader &in, AdaptiveVLCTable *tables, int set, int place, Emit emit) {
     AdaptiveVLCTable *indexes = tables + 3 * set, *levels = tables + kLevelTables;

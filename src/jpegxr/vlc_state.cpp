@@ -1,5 +1,5 @@
-// Sets up and adapts what the coders of JPEG XR coefficients learn: for every kind of symbol the code table that suited the
-// last ones best, and an order of the coefficients in which the frequent ones come first.
+// Sets up and adapts what the coders of JPEG XR coefficients learn: for every kind of symbol the code table that suited
+// the last ones best, and an order of the coefficients in which the frequent ones come first.
 #include "jpegxr/vlc_state.h"
 
 namespace kro::KRO_VARIANT {
