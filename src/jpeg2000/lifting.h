@@ -9,12 +9,12 @@
 // a; an inverse transform takes the same steps back in reverse order and lifts the low samples first. Of a rule
 // (lifting_rules.h) the functions below know this:
 //
-//                       step1     step2     step3     step4     finish
-//                       half a    half b    half a    half b    half a
-//     5/3  forward      predict   update                          -
-//          inverse      update    predict                         -
-//     9/7  forward      alpha     beta      gamma     delta     scale by K
-//          inverse      delta     gamma     beta      alpha       -
+//                       step1     step2     step3     lastStep   finish
+//                       half a    half b    half a    half b     half a
+//     5/3  forward      predict                       update
+//          inverse      update                        predict
+//     9/7  forward      alpha     beta      gamma     delta      scale by K
+//          inverse      delta     gamma     beta      alpha
 //
 // The other scalings of the 9/7 are part of its steps. Steps may change the type of a sample, but not its size.
 #pragma once
@@ -91,27 +91,28 @@ struct StepLoop<Lanes (*)(X...)> {
 
 #endif
 
-template <auto step, class T, class... S>
-inline void apply(T *d, ptrdiff_t n, const S *...x) {
-    StepLoop<decltype(step)>::template run<step>(d, n, x...);
-}
-
+// One sample of such a loop.
 template <auto step, class... S>
 inline auto takeStep(ptrdiff_t i, const S *...x) {
     return StepLoop<decltype(step)>::template at<step>(i, x...);
 }
 
-// Rows that callers pass may overlap.
 template <auto step, class T, class... S>
-inline void applyToAnyRows(T *d, ptrdiff_t n, const S *...x) {
-    const auto meets = [=](const void *row) {
-        const auto distance = static_cast<ptrdiff_t>(reinterpret_cast<uintptr_t>(row) - reinterpret_cast<uintptr_t>(d));
-        return distance != 0 && std::abs(distance) < n * ptrdiff_t{sizeof(T)};
-    };
-    if ((... || meets(x)))
-        StepLoop<decltype(step)>::template runInOrder<step>(d, n, x...);
-    else
-        apply<step>(d, n, x...);
+inline void apply(T *d, ptrdiff_t n, const S *...x) {
+    StepLoop<decltype(step)>::template run<step>(d, n, x...);
+}
+
+// The same for whole rows, which may overlap if they are a caller's.
+template <auto step, bool kMayOverlap, class T, class... S>
+inline void applyToRows(T *d, ptrdiff_t n, const S *...x) {
+    if constexpr (kMayOverlap) {
+        const auto overlaps = [=](const void *row) {
+            const uintptr_t distance = reinterpret_cast<uintptr_t>(row) - reinterpret_cast<uintptr_t>(d);
+            return distance != 0 && std::abs(static_cast<ptrdiff_t>(distance)) < n * ptrdiff_t{sizeof(T)};
+        };
+        if ((... || overlaps(x))) return StepLoop<decltype(step)>::template runInOrder<step>(d, n, x...);
+    }
+    apply<step>(d, n, x...);
 }
 
 // So many pairs of a row, or so many columns, are lifted together: all that is under way stays in the first-level
@@ -273,12 +274,12 @@ void InvRow(const T *low, const T *high, T *dst, ptrdiff_t n, bool odd) {
 
 // One step down the columns takes three source rows of the halves b, a and b, starts a row of each half and moves those
 // under way on by a step. `done` has all its steps and is finished when b no longer needs it.
-template <class R, class T, class Done>
+template <class R, bool kMayOverlap = false, class T, class Done>
 inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b, Done *done, ptrdiff_t n) {
-    apply<R::step1>(nextA, n, x1, x0, x2);
-    apply<R::step2>(nextB, n, x0, a, nextA);
-    apply<R::step3>(a, n, a, b, nextB);
-    apply<R::lastStep>(b, n, b, done, a);
+    applyToRows<R::step1, kMayOverlap>(nextA, n, x1, x0, x2);
+    applyToRows<R::step2, kMayOverlap>(nextB, n, x0, a, nextA);
+    applyToRows<R::step3, kMayOverlap>(a, n, a, b, nextB);
+    applyToRows<R::lastStep, kMayOverlap>(b, n, b, done, a);
     if constexpr (R::kFinishes) apply<R::finish>(done, n, done);
 }
 
@@ -287,16 +288,6 @@ template <class R, class T>
 inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, const T *a, T *b, ptrdiff_t n) {
     apply<R::step1>(nextA, n, x1, x0, x2);
     apply<R::lastStep>(b, n, x0, a, nextA);
-}
-
-// Four steps for rows that may overlap in any way.
-template <class R, class T, class Done>
-inline void ColLiftAny(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b, Done *done, ptrdiff_t n) {
-    applyToAnyRows<R::step1>(nextA, n, x1, x0, x2);
-    applyToAnyRows<R::step2>(nextB, n, x0, a, nextA);
-    applyToAnyRows<R::step3>(a, n, a, b, nextB);
-    applyToAnyRows<R::lastStep>(b, n, b, done, a);
-    if constexpr (R::kFinishes) apply<R::finish>(done, n, done);
 }
 
 // Lifts up to kStrip columns. in(p) is row p before, the rows beyond the ends included, out(p) row p after; they
@@ -308,11 +299,11 @@ void LiftColumns(In in, Out out, ptrdiff_t rows, bool aFirst, ptrdiff_t n) {
     if constexpr (R::kSteps == 2) {
         std::memset(at(-3 + aFirst), 0, n * sizeof(T));
         for (ptrdiff_t p = -1 + aFirst; p <= rows; p += 2)
-            ColLift<R, T>(in(p - 1), in(p), in(p + 1), at(p), at(p - 2), at(p - 1), n);
+            ColLift<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 2), at(p - 1), n);
     } else {
         for (ptrdiff_t p = -7; p < -4; p++) std::memset(at(p + aFirst), 0, n * sizeof(T));
         for (ptrdiff_t p = -3 + aFirst; p < rows + 3; p += 2)
-            ColLift<R, T>(in(p - 1), in(p), in(p + 1), at(p), at(p - 1), at(p - 2), at(p - 3), at(p - 4), n);
+            ColLift<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 1), at(p - 2), at(p - 3), at(p - 4), n);
         if constexpr (R::kFinishes)
             if ((rows + aFirst) % 2 == 0) apply<R::finish>(out(rows - 1), n, out(rows - 1));
     }

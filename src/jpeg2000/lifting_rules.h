@@ -77,8 +77,6 @@ struct D97Fixed16LiftingConstants {
 
 template <bool kFuse>
 struct Float97 {
-    using C = D97LiftingConstants;
-
     // x + factor * (l + r)
     static float lift(Sum x, Sum factor, Sum l, Sum r) { return add(x, factor, l + r); }
     // scale * x + factor * (l + r)

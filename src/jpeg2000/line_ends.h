@@ -25,7 +25,7 @@ struct Lines {
     T *at(ptrdiff_t line, ptrdiff_t p) const { return kColumns ? plane.row(p) + line : plane.row(line) + p; }
 };
 
-// One of them, as numbers.
+// One of them, as numbers. What is read again after `set` has been rounded to float, which matters in q0.
 template <bool kColumns, class T>
 struct Line {
     Lines<kColumns, T> lines;

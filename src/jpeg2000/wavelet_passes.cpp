@@ -304,15 +304,15 @@ KRO_PASS(Col_D97_JPEG2K_32f, float, FloatColumns97)
         return status;                                                                                               \
     }
 
-#define KRO_COLUMN_STEP_97(name, T, lift, Forward, Inverse)                                                            \
+#define KRO_COLUMN_STEP_97(name, T, kMayOverlap, Forward, Inverse)                                                     \
     KroStatus KRO_CALL kroiWTFwdColLift_##name##_C1(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2,           \
                                                     T *pLowRow, T *pNextLowRow, T *pHighRow, T *pMidHighRow,           \
                                                     T *pNextHighRow, int32_t width) {                                  \
         const KroStatus status =                                                                                       \
             checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pNextLowRow, pHighRow, pMidHighRow, pNextHighRow); \
         if (status == kroStatusOk)                                                                                     \
-            lift<Forward>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow, pLowRow, pHighRow,     \
-                          width);                                                                                      \
+            ColLift<Forward, kMayOverlap>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow,        \
+                                          pLowRow, pHighRow, width);                                                   \
         return status;                                                                                                 \
     }                                                                                                                  \
     KroStatus KRO_CALL kroiWTInvColLift_##name##_C1(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1,          \
@@ -321,15 +321,15 @@ KRO_PASS(Col_D97_JPEG2K_32f, float, FloatColumns97)
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pOddPending, pEvenPending, \
                                            pOddNext, pEvenNext);                                                       \
         if (status == kroStatusOk)                                                                                     \
-            lift<Inverse>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending, pOddPending, pEvenPrev,    \
-                          width);                                                                                      \
+            ColLift<Inverse, kMayOverlap>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending,            \
+                                          pOddPending, pEvenPrev, width);                                              \
         return status;                                                                                                 \
     }
 
 KRO_COLUMN_STEP_53(B53_JPEG2K_16s, int16_t)
 KRO_COLUMN_STEP_53(B53_JPEG2K_32s, int32_t)
-KRO_COLUMN_STEP_97(D97_JPEG2K_16s, int16_t, ColLift, ForwardShort97, InverseShort97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32s, int32_t, ColLiftAny, ForwardLong97, InverseLong97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32f, float, ColLiftAny, ForwardFloat97<true>, InverseFloat97<true>)
+KRO_COLUMN_STEP_97(D97_JPEG2K_16s, int16_t, false, ForwardShort97, InverseShort97)
+KRO_COLUMN_STEP_97(D97_JPEG2K_32s, int32_t, true, ForwardLong97, InverseLong97)
+KRO_COLUMN_STEP_97(D97_JPEG2K_32f, float, true, ForwardFloat97<true>, InverseFloat97<true>)
 
 }  // namespace kro::KRO_VARIANT
