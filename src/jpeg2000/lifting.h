@@ -231,13 +231,14 @@ void WTFwdRow(const T *src, T *low, ptrdiff_t lows, T *high, ptrdiff_t highs, bo
 // Takes the last step and writes the first `count` samples of the row; `odd` when those of half b come first.
 template <class R, bool odd, class T>
 inline void finishRow(const T *b, const T *a, T *d, ptrdiff_t count) {
+    const ptrdiff_t pairs = count / 2;
 #pragma GCC ivdep
-    for (ptrdiff_t i = 0; i < count / 2; i++) {
+    for (ptrdiff_t i = 0; i < pairs; i++) {
         store(d + 2 * i + odd, takeStep<R::finish>(i, a - !odd));
         store(d + 2 * i + !odd, takeStep<R::lastStep>(i, b, a - 1, a));
     }
-    if (count % 2 && odd) store(d + count - 1, takeStep<R::lastStep>(count / 2, b, a - 1, a));
-    if (count % 2 && !odd) store(d + count - 1, takeStep<R::finish>(count / 2, a - 1));
+    if (count % 2 && odd) store(d + 2 * pairs, takeStep<R::lastStep>(pairs, b, a - 1, a));
+    if (count % 2 && !odd) store(d + 2 * pairs, takeStep<R::finish>(pairs, a - 1));
 }
 
 // Joins low and high samples to a row of n; `odd` when it starts with a high one.
