@@ -5,7 +5,7 @@
 #include <algorithm>
 #include <cmath>
 
-#include "core/variant.h"
+#include "core/arithmetic.h"
 
 namespace kro::KRO_VARIANT::warp {
 
@@ -18,6 +18,13 @@ struct Region {
 struct Span {
     int first, last;  // both included; nothing where first > last
 };
+
+// Between the two bounds, also for what isn't a number.
+template <class F>
+F held(F v, F low, F high) {
+    v = v > low ? v : low;
+    return v < high ? v : high;
+}
 
 // The corners of the picture, cut to the destination region: a convex polygon.
 class Outline {
@@ -52,14 +59,14 @@ class Outline {
         for (int i = 0; i < 2; i++) {
             const Side *s = sides[i];
             while (s->end < y) s++;
-            if (s->end < kNoSide) x[i] = (y - s->from.y) * s->slope + s->from.x;
+            if (s->end < kNoSide) x[i] = multiplyAdd(y - s->from.y, s->slope, s->from.x);
         }
-        constexpr double near = 1e-13;  // a pixel this close to the edge is inside
+        const double near = low.y < high.y ? 1e-13 : 0;  // a pixel this close to a side is inside
         double first = std::ceil(x[0]), last = std::floor(x[1]);
         if (x[0] + 1 - first < near) first--;
         if (1 - x[1] + last < near) last++;
-        return {static_cast<int>(std::max<double>(first, region.left)),
-                static_cast<int>(std::min<double>(last, region.right))};
+        const double left = region.left, right = region.right;
+        return {static_cast<int>(held(first, left, right + 1)), static_cast<int>(held(last, left - 1, right))};
     }
 
     // Calls blend(outer, inner, outerShare, innerShare) for each pixel just outside a slanted edge and its neighbour
@@ -120,7 +127,8 @@ class Outline {
             Side *s = sides[forward == clockwise];
             for (int i = first, step = forward ? 1 : count - 1; i != last; i = (i + step) % count) {
                 const Point &a = point[i], &b = point[(i + step) % count];
-                if (b.y > a.y) *s++ = {a, (b.x - a.x) / (b.y - a.y), b.y};
+                // The slope of an almost level side must stay a number when it is multiplied by 0.
+                if (b.y > a.y) *s++ = {a, held((b.x - a.x) / (b.y - a.y), -1e300, 1e300), b.y};
             }
             *s = {{0, 0}, 0, kNoSide};
         }
@@ -131,7 +139,7 @@ class Outline {
         const double slope = (b.*across - a.*across) / (b.*along - a.*along);
         const auto end = static_cast<int>(std::floor(std::max(a.*along, b.*along)));
         for (auto t = static_cast<int>(std::ceil(std::min(a.*along, b.*along))); t <= end; t++) {
-            const double crossing = (t - a.*along) * slope + a.*across, lower = std::floor(crossing);
+            const double crossing = multiplyAdd(t - a.*along, slope, a.*across), lower = std::floor(crossing);
             if (crossing == lower || lower < first || lower + 1 > last) continue;
             Point outer, inner;
             outer.*along = inner.*along = t;

@@ -6,13 +6,6 @@ using namespace warp;
 
 namespace {
 
-// Brings a position back into the image, also one that isn't a number.
-template <class F>
-F held(F v, F last) {
-    v = v < last ? v : last;
-    return v > 0 ? v : 0;
-}
-
 // The way back: the source position of each destination pixel.
 class PerspectiveMap {
   public:
@@ -21,9 +14,11 @@ class PerspectiveMap {
 
     // The inverse of the matrix c, but for a factor that cancels.
     PerspectiveMap(const double *c, ImageSize size)
-        : m{c[4] * c[8] - c[7] * c[5], c[7] * c[2] - c[1] * c[8], c[1] * c[5] - c[4] * c[2],
-            c[5] * c[6] - c[3] * c[8], c[8] * c[0] - c[2] * c[6], c[2] * c[3] - c[5] * c[0],
-            c[3] * c[7] - c[4] * c[6], c[6] * c[1] - c[7] * c[0], c[0] * c[4] - c[1] * c[3]},
+        : m{crossProduct(c[4], c[8], c[7], c[5]), crossProduct(c[7], c[2], c[1], c[8]),
+            crossProduct(c[1], c[5], c[4], c[2]), crossProduct(c[5], c[6], c[3], c[8]),
+            crossProduct(c[8], c[0], c[2], c[6]), crossProduct(c[2], c[3], c[5], c[0]),
+            crossProduct(c[3], c[7], c[4], c[6]), crossProduct(c[6], c[1], c[7], c[0]),
+            crossProduct(c[0], c[4], c[1], c[3])},
           lastX(lastPosition(size.width)),
           lastY(lastPosition(size.height)) {}
 
@@ -35,19 +30,42 @@ class PerspectiveMap {
 
     ptrdiff_t twoRows(ptrdiff_t step, ptrdiff_t) const { return 2 * step; }
 
+    // Double positions show how they came about: halfway between two pixels the last bits decide which is the nearest.
+    // They add up from pixel to pixel and from row to row; floats are worked out afresh, which is faster.
     void firstRow(int row) {
         y = row;
         rowX = m[1] * y + m[2];
         rowY = m[4] * y + m[5];
         rowW = m[7] * y + m[8];
     }
-    void nextRow() { firstRow(y + 1); }
-    void start(int column, double) { x = column; }
+    void nextRow() {
+        if (!kWide) return firstRow(y + 1);
+        rowX += m[1];
+        rowY += m[4];
+        rowW += m[7];
+    }
+    void start(int column, double) {
+        x = column;
+        sumX = m[0] * x + rowX;
+        sumY = m[3] * x + rowY;
+        sumW = m[6] * x + rowW;
+    }
     [[gnu::noinline]] void take(Position *atX, Position *atY, int n) {
         for (int i = 0; i < n; i++) {
-            const double column = x + i, scale = 1 / (m[6] * column + rowW);
-            atX[i] = held(static_cast<Position>((m[0] * column + rowX) * scale), lastX);
-            atY[i] = held(static_cast<Position>((m[3] * column + rowY) * scale), lastY);
+            if (!kWide) {
+                const double column = x + i;
+                sumX = m[0] * column + rowX;
+                sumY = m[3] * column + rowY;
+                sumW = m[6] * column + rowW;
+            }
+            const double scale = 1 / sumW;
+            atX[i] = held(static_cast<Position>(sumX * scale), Position(0), lastX);
+            atY[i] = held(static_cast<Position>(sumY * scale), Position(0), lastY);
+            if (kWide) {
+                sumX += m[0];
+                sumY += m[3];
+                sumW += m[6];
+            }
         }
         x += n;
     }
@@ -58,7 +76,7 @@ class PerspectiveMap {
 
     const double m[9];
     const Position lastX, lastY;
-    double rowX, rowY, rowW;
+    double rowX, rowY, rowW, sumX, sumY, sumW;
     int x, y;
 };
 
@@ -74,13 +92,14 @@ class PerspectiveMap {
     const Region source = request.source();
     if (source.left == source.right || source.top == source.bottom) return kroStatusRoiTooSmall;
 
-    const auto forward = [&](int x, int y) {
-        const double w = coeffs[6] * x + coeffs[7] * y + coeffs[8];
-        return Point{(coeffs[0] * x + coeffs[1] * y + coeffs[2]) / w, (coeffs[3] * x + coeffs[4] * y + coeffs[5]) / w};
+    const auto forward = [&](int x, int y, bool upper) {
+        const double u = cornerSum(coeffs, x, y, upper), v = cornerSum(coeffs + 3, x, y, upper),
+                     w = cornerSum(coeffs + 6, x, y, upper);
+        return kVariant == 3 ? Point{u * (1 / w), v * (1 / w)} : Point{u / w, v / w};
     };
     // Where the horizon crosses the source they form no convex quadrangle.
-    const Point corners[] = {forward(source.left, source.top), forward(source.right, source.top),
-                             forward(source.right, source.bottom), forward(source.left, source.bottom)};
+    const Point corners[] = {forward(source.left, source.top, true), forward(source.right, source.top, true),
+                             forward(source.right, source.bottom, false), forward(source.left, source.bottom, false)};
     // Further away the edges are no longer exact.
     for (const Point &p : corners)
         if (!(std::fabs(p.x) < 1e13 && std::fabs(p.y) < 1e13)) return kroStatusBadTransform;

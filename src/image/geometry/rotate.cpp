@@ -76,14 +76,9 @@ KroStatus rotate(const Request &request, const Rotation &rotation, Point shift) 
     const Region source = request.source();
     if (source.left == source.right || source.top == source.bottom) return kroStatusRoiTooSmall;
 
+    const double coeffs[] = {rotation.cosine, rotation.sine, shift.x, -rotation.sine, rotation.cosine, shift.y};
     const auto map = [&](int x, int y, bool upper) {
-        const auto add = [&](double a, double b, double c) {
-            // The order matters where a variant fuses.
-            return !kFused ? a * x + b * y + c
-                   : upper ? multiplyAdd<double>(b, y, multiplyAdd<double>(a, x, c))
-                           : multiplyAdd<double>(a, x, multiplyAdd<double>(b, y, c));
-        };
-        return Point{add(rotation.cosine, rotation.sine, shift.x), add(-rotation.sine, rotation.cosine, shift.y)};
+        return Point{cornerSum(coeffs, x, y, upper), cornerSum(coeffs + 3, x, y, upper)};
     };
     const Point corners[] = {map(source.left, source.top, true), map(source.right, source.top, true),
                              map(source.right, source.bottom, false), map(source.left, source.bottom, false)};

@@ -45,8 +45,9 @@ struct Nearest {
         template <class F>
         [[gnu::noinline]] void locate(const F *at, int n, int last) {
             for (int i = 0; i < n; i++) {
-                const int nearest =
-                    sizeof(F) == sizeof(float) ? roundNearest(at[i]) : static_cast<int>(kWide ? at[i] + 0.5 : at[i]);
+                // Floats of wide images need the range of a double.
+                const int nearest = sizeof(F) == sizeof(float) ? roundNearest(static_cast<double>(at[i]))
+                                                               : static_cast<int>(kWide ? at[i] + 0.5 : at[i]);
                 first[i] = std::clamp(nearest, 0, last);
             }
         }
@@ -58,6 +59,8 @@ struct Nearest {
     }
 };
 
+// In q0 the order of the sum depends on the map and on the channels.
+template <bool perspective>
 struct Linear {
     static constexpr double kShift = 0;
 
@@ -91,6 +94,15 @@ struct Linear {
             }
             const auto between = [](Sum a, Sum b, Sum part) { return multiplyAdd(b - a, part, a); };
             for (int i = 0; i < n; i++) {
+                if constexpr (kWide && perspective) {
+                    const Sum first = taps[0][2 * i], across = taps[0][2 * i + 1] - first;
+                    const Sum down = (taps[1][2 * i + 1] - taps[0][2 * i + 1] - (taps[1][2 * i] - first)) * x.part[i] +
+                                     (taps[1][2 * i] - first);
+                    const Sum sum = L::channels == 1 ? x.part[i] * across + (down * y.part[i] + 0.5) + first
+                                                     : 0.5 + first + down * y.part[i] + x.part[i] * across;
+                    store(dst + i * L::size, static_cast<T>(static_cast<int>(sum)));
+                    continue;
+                }
                 const Sum upper = between(taps[0][2 * i], taps[0][2 * i + 1], x.part[i]);
                 const Sum lower = between(taps[1][2 * i], taps[1][2 * i + 1], x.part[i]);
                 const Sum sum = kWide ? multiplyAdd(lower - upper, y.part[i], Sum(0.5) + upper)
@@ -356,7 +368,8 @@ struct CatmullRom {
 
   private:
     static void findWeights(double t, double *weights) {
-        weights[0] = (-0.5 * t * t - 0.5) * t + t * t;
+        const float single = static_cast<float>(t);
+        weights[0] = (-0.5 * t * t - 0.5) * t + (kWide ? t * t : single * single);
         weights[1] = (1.5 * t - 2.5) * t * t + 1;
         weights[2] = (-1.5 * t * t + 2 * t + 0.5) * t;
         weights[3] = (t * t - t) * t * 0.5;

@@ -26,6 +26,14 @@ inline double crossProduct(double a, double b, double c, double d) {
     return kFused ? std::fma(a, b, -(c * d)) : a * b - c * d;
 }
 
+// a * x + b * y + c for a corner of the source. Where a variant fuses, the order matters: it differs between the upper
+// corners and the lower.
+inline double cornerSum(const double *c, double x, double y, bool upper) {
+    return !kFused ? c[0] * x + c[1] * y + c[2]
+           : upper ? multiplyAdd(c[1], y, multiplyAdd(c[0], x, c[2]))
+                   : multiplyAdd(c[0], x, multiplyAdd(c[1], y, c[2]));
+}
+
 // The arguments that both have.
 struct Request {
     const uint8_t *pSrc;
@@ -148,9 +156,9 @@ KroStatus drawPicture(const Request &request, int32_t method, const Point (&corn
             if (request.channels > 1 || Map::kLinearRounding != kHalf)
                 drawRows<FixedPoint<2, Map::kLinearRounding>>(request, outline, map);
             else
-                drawRows<Linear>(request, outline, map, Linear::draw<Layout<uint8_t, 1>>);
+                drawRows<Linear<false>>(request, outline, map, Linear<false>::draw<Layout<uint8_t, 1>>);
 #else
-            drawRows<Linear>(request, outline, map);
+            drawRows<Linear<Map::kLinearRounding != kHalf>>(request, outline, map);
 #endif
             break;
         case kroInterCubic:

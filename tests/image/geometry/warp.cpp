@@ -250,6 +250,17 @@ TEST(Warp, RoundsAsEachMethodDoes) {
     });
 }
 
+// A sum close to 98.5
+TEST(Warp, WeighsBorderPixelsInDouble) {
+    forEachVariant([](int variant) {
+        Image src(9, 9, 1), dst(9, 9, 1);
+        const int row[] = {180, 100, 130, 170};
+        for (int i = 0; i < 81; i++) src.pixels.set(i, i % 9 < 4 ? row[i % 9] : 0);
+        rotate(src, src.all(), dst, dst.all(), 0, -1.1, 0, kroInterCubicCatmullRom);
+        if (variant == 1) EXPECT_EQ(dst.at(0, 0), 99);
+    });
+}
+
 TEST(Warp, RotatesImagesStoredBottomUp) {
     forEachVariant([](int) {
         Image src(30, 20, 3), flipped(30, 20, 3), dst(40, 40, 3), expected(40, 40, 3);
@@ -280,6 +291,68 @@ TEST(Warp, DrawsPixelsOnTheEdge) {
             for (int x = 0; x < 8; x++)
                 EXPECT_EQ(dst.at(x, 1) > 0, x >= c.first && x <= c.last) << c.shift << ", " << x;
         }
+    });
+}
+
+// Outlines whose course hangs on the last bits.
+TEST(Warp, DrawsUpToTheEdge) {
+    struct Drawn {
+        int x, y;
+        bool inside;
+    };
+    using Draw = std::function<KroStatus(Image &, Image &)>;
+    const auto warped = [](const Matrix &matrix) -> Draw {
+        return [=](Image &src, Image &dst) { return warp(src, src.all(), dst, dst.all(), matrix, kroInterNearest); };
+    };
+    const auto rotated = [](double angle, double x, double y, bool center) -> Draw {
+        return [=](Image &src, Image &dst) {
+            return rotate(src, src.all(), dst, dst.all(), angle, x, y, kroInterNearest, center);
+        };
+    };
+    const struct {
+        int size;
+        Draw draw;
+        std::vector<Drawn> pixels;
+        int variant = -1;  // all
+    } cases[] = {
+        // Almost level edges
+        {4, warped({1, 0, 2, 1e-310, 1, 0, 0, 0, 1}), {{1, 0, false}, {2, 0, true}, {3, 0, false}, {5, 1, true}}},
+        {4, rotated(1e-310, 2, 1.5, true), {{1, 0, false}, {2, 0, true}, {3, 0, true}, {0, 1, true}}},
+        // Only its top edge meets the destination.
+        {11, rotated(0, 7 + 1e-14, 199, false), {{7, 199, false}, {8, 199, true}}},
+        // The right edge lies at -1e-16 where products aren't rounded.
+        {11, warped({.3, 0, -3, 0, 1, 0, 0, 0, 1}), {{0, 0, true}}, 5},
+        {11, warped({.3, 0, -3, 0, 1, 0, 0, 0, 1}), {{0, 0, false}}, 6},
+        // 147 / 49 * 49 is less than 147 by way of the reciprocal.
+        {4, warped({49, 0, 0, 0, 49, 0, 0, 0, 49}), {{3, 3, true}}, 2},
+        {4, warped({49, 0, 0, 0, 49, 0, 0, 0, 49}), {{3, 2, true}, {3, 3, false}}, 3},
+    };
+    forEachVariant([&](int variant) {
+        for (const auto &c : cases) {
+            if (c.variant >= 0 && c.variant != variant) continue;
+            Image src(c.size, c.size, 1), dst(200, 200, 1);
+            src.pixels.fillRandom(1, 255);
+            c.draw(src, dst);
+            for (const Drawn &p : c.pixels)
+                EXPECT_EQ(dst.at(p.x, p.y) > 0, p.inside) << "case " << &c - cases << ", pixel " << p.x << ", " << p.y;
+        }
+    });
+}
+
+// Columns by their numbers: halfway between two the last bits of a position count, far to the right its first ones.
+TEST(Warp, TakesTheNearestColumn) {
+    forEachVariant([](int variant) {
+        Image src(16, 2, 1), dst(10, 1, 1);
+        for (int i = 0; i < 32; i++) src.pixels.set(i, i % 16);
+        warp(src, src.all(), dst, dst.all(), {.8, 0, 0, 0, .8, 0, 0, 0, 1}, kroInterNearest);
+        EXPECT_EQ(dst.bytes(),
+                  (std::vector<uint8_t>{0, 1, uint8_t(variant ? 2 : 3), 4, 5, 6, uint8_t(variant ? 8 : 7), 9, 10, 11}));
+
+        constexpr int first = 4500000;
+        Image wide(first + 16, 2, 1), part(8, 1, 1);
+        for (int i = 0; i < 8; i++) wide.pixels.set(first + i, i);
+        warp(wide, wide.all(), part, part.all(), {1, 0, -first, 0, 1, 0, 0, 0, 1}, kroInterNearest);
+        EXPECT_EQ(part.bytes(), (std::vector<uint8_t>{0, 1, 2, 3, 4, 5, 6, 7}));
     });
 }
 
