@@ -18,6 +18,6 @@ constexpr LagrangeWeights makeWeights() {
 
 }  // namespace
 
-constexpr LagrangeWeights kLagrangeWeights = makeWeights();
+constexpr LagrangeWeights CubicLagrangeWeightTable = makeWeights();
 
 }  // namespace kro

@@ -9,6 +9,6 @@ namespace kro {
 struct LagrangeWeights {
     int16_t at[1537][2];
 };
-extern const LagrangeWeights kLagrangeWeights;
+extern const LagrangeWeights CubicLagrangeWeightTable;
 
 }  // namespace kro

@@ -1,10 +1,11 @@
-#include "image/geometry/affine_map.h"
-#include "image/geometry/turn.h"
-#include "image/geometry/warp.h"
+// Rotation, and affine maps in general. Quarter and half turns with whole shifts copy pixels.
+#include <algorithm>
+
+#include "image/geometry/engine.h"
 
 namespace kro::KRO_VARIANT {
 
-using namespace warp;
+namespace warp {
 
 namespace {
 
@@ -32,91 +33,133 @@ struct Rotation {
     }
 };
 
-KroStatus turn(const Request &request, const Rotation &rotation, Point shift) {
-    const KroStatus status = request.check();
+KroStatus turn(const WarpRequest &r, const Rotation &rotation, Point shift) {
+    KroStatus status = checkImages(r);
+    if (status == kroStatusOk) status = checkPlanes(r);
     if (status != kroStatusOk) return status;
-    if (request.sourceIsEmpty()) return kroStatusNoRoiIntersection;
+    if (checkSource(r) == kroStatusNoRoiIntersection) return kroStatusNoRoiIntersection;
     // In double all this is exact, and an infinite shift just misses the region.
-    const Region source = request.source(), region = request.destination();
+    const WarpBox source = sourceRegion(r), region = destinationRegion(r);
     const double cosine = rotation.cosine, sine = rotation.sine;
     const auto map = [&](double x, double y) {
         return Point{cosine * x + sine * y + shift.x, cosine * y - sine * x + shift.y};
     };
-    const Point a = map(source.left, source.top), b = map(source.right, source.bottom);
-    const double left = std::max<double>(std::min(a.x, b.x), region.left);
-    const double top = std::max<double>(std::min(a.y, b.y), region.top);
-    const double right = std::min<double>(std::max(a.x, b.x), region.right);
-    const double bottom = std::min<double>(std::max(a.y, b.y), region.bottom);
+    const Point a = map(source.xMin, source.yMin), b = map(source.xMax, source.yMax);
+    const double left = std::max<double>(std::min(a.x, b.x), region.xMin);
+    const double top = std::max<double>(std::min(a.y, b.y), region.yMin);
+    const double right = std::min<double>(std::max(a.x, b.x), region.xMax);
+    const double bottom = std::min<double>(std::max(a.y, b.y), region.yMax);
     if (!(left <= right && top <= bottom)) return kroStatusNoRoiIntersection;
 
-    const ptrdiff_t srcStep = request.srcStep, dstStep = request.dstStep, size = request.channels;
+    const ptrdiff_t srcStep = r.srcStep, dstStep = r.dstStep, size = pixelSizeOf(r.layoutCode);
     const double x = left - shift.x, y = top - shift.y;
-    const uint8_t *src = request.pSrc + static_cast<ptrdiff_t>(sine * x + cosine * y) * srcStep +
-                         static_cast<ptrdiff_t>(cosine * x - sine * y) * size;
-    uint8_t *dst = request.pDst + static_cast<ptrdiff_t>(top) * dstStep + static_cast<ptrdiff_t>(left) * size;
+    const ptrdiff_t from =
+        static_cast<ptrdiff_t>(sine * x + cosine * y) * srcStep + static_cast<ptrdiff_t>(cosine * x - sine * y) * size;
+    const ptrdiff_t to = static_cast<ptrdiff_t>(top) * dstStep + static_cast<ptrdiff_t>(left) * size;
+    const uint8_t *src[4];
+    uint8_t *dst[4];
+    const bool planar = isPlanar(r.layoutCode);
+    for (int i = 0; i < (planar ? channelsOf(r.layoutCode) : 1); i++) {
+        src[i] = channelAt(r.pSrc, planar, i, 0) + from;
+        dst[i] = channelAt(r.pDst, planar, i, 0) + to;
+    }
     const int width = static_cast<int>(right - left) + 1, height = static_cast<int>(bottom - top) + 1;
-    const auto direction = static_cast<ptrdiff_t>(sine);
-    if (direction == 0)
-        (size == 1 ? turnHalf<1> : size == 3 ? turnHalf<3> : turnHalf<4>)(src, srcStep, dst, dstStep, width, height);
-    else
-        (size == 1   ? turnQuarter<1>
-         : size == 3 ? turnQuarter<3>
-                     : turnQuarter<4>)(src, direction * srcStep, -direction * size, dst, dstStep, width, height);
+    const auto direction = static_cast<int>(sine);
+    RotateExactKernelTable[rowOf(r.layoutCode) + (direction ? 24 : 0)](
+        planar ? static_cast<const void *>(src) : src[0], planar ? static_cast<void *>(dst) : dst[0], height, width,
+        direction < 0 ? -srcStep : srcStep, dstStep, -direction);
     return kroStatusOk;
 }
 
-KroStatus rotate(const Request &request, const Rotation &rotation, Point shift) {
-    if (rotation.exact && shift.x == std::floor(shift.x) && shift.y == std::floor(shift.y))
-        return turn(request, rotation, shift);
+// Whether a matrix's determinant is no more than rounding errors; a and b are its two products.
+bool isSingular(double a, double b) { return (std::fabs(a) > 1e-200 ? std::fabs((a - b) / a) : std::fabs(b)) <= 1e-10; }
 
-    const KroStatus status = request.check();
-    if (status != kroStatusOk) return status;
-    if (!request.hasMethod()) return kroStatusBadInterpolation;
-    if (request.sourceIsEmpty()) return kroStatusNoRoiIntersection;
-    const Region source = request.source();
-    if (source.left == source.right || source.top == source.bottom) return kroStatusRoiTooSmall;
+// Leads the first three corners back to where they came from.
+void invert(const WarpBox &source, const Point (&corners)[4], double *coeffs) {
+    const Point &a = corners[0], &b = corners[1], &c = corners[2];
+    const double scale = 1 / crossProduct(b.x - a.x, c.y - b.y, c.x - b.x, b.y - a.y);
+    const double across = (source.xMax - source.xMin) * scale, down = (source.yMax - source.yMin) * scale;
+    coeffs[0] = (c.y - b.y) * across;
+    coeffs[1] = -((c.x - b.x) * across);
+    coeffs[3] = -((b.y - a.y) * down);
+    coeffs[4] = (b.x - a.x) * down;
+    coeffs[2] = multiplyAdd(-coeffs[1], a.y, multiplyAdd(-coeffs[0], a.x, static_cast<double>(source.xMin)));
+    coeffs[5] = multiplyAdd(-coeffs[4], a.y, multiplyAdd(-coeffs[3], a.x, static_cast<double>(source.yMin)));
+}
 
-    const double coeffs[] = {rotation.cosine, rotation.sine, shift.x, -rotation.sine, rotation.cosine, shift.y};
+void AffineSourceQuad(const double *coeffs, const WarpBox &source, Point (&corners)[4]) {
     const auto map = [&](int x, int y, bool upper) {
         return Point{cornerSum(coeffs, x, y, upper), cornerSum(coeffs + 3, x, y, upper)};
     };
-    const Point corners[] = {map(source.left, source.top, true), map(source.right, source.top, true),
-                             map(source.right, source.bottom, false), map(source.left, source.bottom, false)};
-    int32_t method = request.method();
-    if (method == kroInterCubic && (request.srcSize.width < 4 || request.srcSize.height < 4)) method = kroInterLinear;
-    return drawPicture(request, method, corners, AffineMap(source, corners));
+    mapCorners(source, map, corners);
 }
 
-[[gnu::noinline]] KroStatus rotateAboutOrigin(const Request &request, double angle, double xShift, double yShift) {
-    if (!std::isfinite(angle)) return kroStatusBadAngle;
-    return rotate(request, Rotation(angle), {xShift, yShift});
+[[gnu::noinline]] KroStatus warpAffine(const WarpRequest &r, const double *coeffs) {
+    KroStatus status = checkArguments(r, coeffs, kGeom64f, false);
+    if (status != kroStatusOk) return status;
+    if (isSingular(coeffs[0] * coeffs[4], coeffs[1] * coeffs[3])) return kroStatusBadTransform;
+    status = checkSource(r);
+    if (status != kroStatusOk) return status;
+    const WarpBox source = sourceRegion(r);
+    Point corners[4];
+    AffineSourceQuad(coeffs, source, corners);
+    double back[6];
+    invert(source, corners, back);
+    const int32_t method = methodOf(r) == kroInterCubic && isSmall(r.srcSize) ? kroInterLinear : methodOf(r);
+    return drawPicture(r, corners, back, AffineKernelTable[4 * rowOf(r.layoutCode) + method / 2]);
 }
 
-// The centre stays where it is.
-[[gnu::noinline]] KroStatus rotateAboutCenter(const Request &request, double angle, double x, double y) {
+[[gnu::noinline]] KroStatus rotate(const WarpRequest &r, double angle, double xShift, double yShift) {
     if (!std::isfinite(angle)) return kroStatusBadAngle;
+    if (!isKnown(r.layoutCode, kGeom64f)) return kroStatusBadArgument;
     const Rotation rotation(angle);
-    return rotate(request, rotation,
-                  {multiplyAdd(-y, rotation.sine, multiplyAdd(-x, rotation.cosine, x)),
-                   multiplyAdd(x, rotation.sine, multiplyAdd(-y, rotation.cosine, y))});
+    if (rotation.exact && xShift == std::floor(xShift) && yShift == std::floor(yShift))
+        return turn(r, rotation, {xShift, yShift});
+    const double coeffs[] = {rotation.cosine, rotation.sine, xShift, -rotation.sine, rotation.cosine, yShift};
+    return warpAffine(r, coeffs);
+}
+
+// The shift that leaves the centre where it is.
+[[gnu::noinline]] Point RotateCenterShift(double x, double y, double angle) {
+    if (!std::isfinite(angle)) return {};
+    const Rotation rotation(angle);
+    return {multiplyAdd(-y, rotation.sine, multiplyAdd(-x, rotation.cosine, x)),
+            multiplyAdd(x, rotation.sine, multiplyAdd(-y, rotation.cosine, y))};
 }
 
 }  // namespace
 
-#define KRO_ROTATE(name, function, channels)                                                                          \
+KroStatus AffineWarpEngine(const WarpRequest &r, const double *coeffs) {
+    const MaskedExceptions masked;
+    return warpAffine(r, coeffs);
+}
+
+KroStatus RotateCore(const WarpRequest &r, double angle, double xShift, double yShift) {
+    const MaskedExceptions masked;
+    return rotate(r, angle, xShift, yShift);
+}
+
+static KroStatus rotateAboutCenter(const WarpRequest &r, double angle, double x, double y) {
+    const MaskedExceptions masked;
+    const Point shift = RotateCenterShift(x, y, angle);
+    return rotate(r, angle, shift.x, shift.y);
+}
+
+}  // namespace warp
+
+#define KRO_ROTATE(name, function, layout)                                                                            \
     KroStatus KRO_CALL name(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi, uint8_t *pDst, \
                             int32_t dstStep, ImageRect dstRoi, double angle, double x, double y,                      \
                             int32_t interpolation) {                                                                  \
-        const MaskedExceptions masked;                                                                                \
-        return function({pSrc, srcSize, srcStep, srcRoi, pDst, dstStep, dstRoi, interpolation, channels}, angle, x,   \
-                        y);                                                                                           \
+        return warp::function({pSrc, srcSize, srcStep, srcRoi, pDst, dstStep, dstRoi, layout, interpolation}, angle,  \
+                              x, y);                                                                                  \
     }
 
-KRO_ROTATE(kroiRotate_8u_C1R, rotateAboutOrigin, 1)
-KRO_ROTATE(kroiRotate_8u_C3R, rotateAboutOrigin, 3)
-KRO_ROTATE(kroiRotate_8u_C4R, rotateAboutOrigin, 4)
-KRO_ROTATE(kroiRotateCenter_8u_C1R, rotateAboutCenter, 1)
-KRO_ROTATE(kroiRotateCenter_8u_C3R, rotateAboutCenter, 3)
-KRO_ROTATE(kroiRotateCenter_8u_C4R, rotateAboutCenter, 4)
+KRO_ROTATE(kroiRotate_8u_C1R, RotateCore, kGeomC1)
+KRO_ROTATE(kroiRotate_8u_C3R, RotateCore, kGeomC3)
+KRO_ROTATE(kroiRotate_8u_C4R, RotateCore, kGeomC4)
+KRO_ROTATE(kroiRotateCenter_8u_C1R, rotateAboutCenter, kGeomC1)
+KRO_ROTATE(kroiRotateCenter_8u_C3R, rotateAboutCenter, kGeomC3)
+KRO_ROTATE(kroiRotateCenter_8u_C4R, rotateAboutCenter, kGeomC4)
 
 }  // namespace kro::KRO_VARIANT

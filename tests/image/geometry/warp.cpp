@@ -5,7 +5,7 @@
 #include <limits>
 
 #include "core/fpu.h"
-#include "image/geometry/affine_map.h"
+#include "image/geometry/maps.h"
 #include "testing.h"
 
 namespace {

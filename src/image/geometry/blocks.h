@@ -1,0 +1,98 @@
+// Kernels draw blocks of pixels: a map finds where each comes from, a sampler reads the source there.
+#pragma once
+
+#include <algorithm>
+
+#include "image/geometry/layouts.h"
+#include "image/geometry/outline.h"
+
+namespace kro::KRO_VARIANT::warp {
+
+constexpr int kBlock = 128;  // pixels, a multiple of 8
+
+// Which kernels positions come from, where samplers differ between them.
+enum class Rule { kAffine, kPerspective, kBox };
+
+// Positions are doubles where they add up, but for perspective from q1 on.
+template <Rule rule>
+using Position = std::conditional_t<rule == Rule::kAffine || kWide, double, float>;
+
+// Two images: every channel, or plane, by itself. Samplers read pixels of the source at
+// src[c] + y * srcStep + x * pixelSize.
+struct Canvas {
+    const uint8_t *src[4];  // first samples
+    uint8_t *dst[4];
+    ptrdiff_t srcStep;
+    int lastX, lastY, pixelSize, channels;
+    GeomLayoutCode code;
+
+    Canvas(GeomLayoutCode code, const WarpSource &source, void *target)
+        : srcStep(source.step),
+          lastX(source.lastX),
+          lastY(source.lastY),
+          pixelSize(pixelSizeOf(code)),
+          channels(channelsOf(code)),
+          code(code) {
+        for (int c = 0; c < channels; c++) {
+            src[c] = channelAt(source.origin, isPlanar(code), c, sampleSizeOf(code));
+            dst[c] = channelAt(target, isPlanar(code), c, sampleSizeOf(code));
+        }
+    }
+
+    int images() const { return isPlanar(code) ? channels : 1; }  // that hold whole pixels
+    const uint8_t *at(int c, int x, int y) const {
+        return src[c] + y * srcStep + static_cast<ptrdiff_t>(x) * pixelSize;
+    }
+};
+
+template <class F>
+struct Block {
+    const Canvas &canvas;
+    ptrdiff_t offset;  // of the first pixel in the destination's images
+    const F *x, *y;    // vectors may read up to eight positions at once
+    int n;
+    bool endsRow;  // its last pixel is the row's last
+
+    uint8_t *dst(int c, int i) const { return canvas.dst[c] + offset + static_cast<ptrdiff_t>(i) * canvas.pixelSize; }
+};
+
+template <class F>
+using Sampler = void (*)(const Block<F> &);
+
+// Positions stay within two pixels of the image, so that samplers can turn them into whole numbers; what isn't a number
+// ends outside. The last bound is the largest float that an int holds.
+template <class F>
+inline F nearImage(F at, int last) {
+    return held(at, F(-2), std::min(static_cast<F>(last) + 2, F(0x7FFFFF80)));
+}
+
+// The positions that are drawn, compared as they are.
+template <class F>
+struct Bounds {
+    F left, top, right, bottom;
+
+    // No further than a pixel outside the image
+    Bounds(const WarpBox &box, const WarpSource &src)
+        : left(static_cast<F>(std::max(box.xMin, -1))),
+          top(static_cast<F>(std::max(box.yMin, -1))),
+          right(std::min(static_cast<F>(box.xMax), static_cast<F>(src.lastX) + 1)),
+          bottom(std::min(static_cast<F>(box.yMax), static_cast<F>(src.lastY) + 1)) {}
+
+    bool hold(F x, F y) const { return (x >= left) & (x <= right) & (y >= top) & (y <= bottom); }
+};
+
+// Draws the pixels of a block whose positions lie in the bounds, as many at once as lie side by side.
+template <class F>
+void drawInside(const Block<F> &block, const Bounds<F> &bounds, Sampler<F> sampler) {
+    int outside = 0;
+    for (int i = 0; i < block.n; i++) outside |= !bounds.hold(block.x[i], block.y[i]);
+    if (!outside) return sampler(block);
+    for (int i = 0, first; i < block.n; i++) {
+        for (first = i; i < block.n && bounds.hold(block.x[i], block.y[i]); i++) continue;
+        if (i > first)
+            sampler({block.canvas, block.offset + static_cast<ptrdiff_t>(first) * block.canvas.pixelSize,
+                     block.x + first, block.y + first, i - first, false});
+    }
+}
+
+}  // namespace kro::KRO_VARIANT::warp

@@ -1,0 +1,298 @@
+// The kernels of every sample type and layout, in tables. Each binds a map to a sampler.
+#include "image/geometry/catmull_rom.h"
+#include "image/geometry/engine.h"
+#include "image/geometry/fixed_point.h"
+#include "image/geometry/linear.h"
+#include "image/geometry/maps.h"
+#include "image/geometry/nearest.h"
+
+namespace kro::KRO_VARIANT {
+
+namespace warp {
+
+namespace {
+
+template <class Map>
+void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typename Map::Position> sampler,
+              const Bounds<typename Map::Position> *bounds = nullptr) {
+    typename Map::Position x[kBlock + 8], y[kBlock + 8];
+    // Hardware doesn't foresee slanted reads: the column's pixel two rows further down is asked for early.
+    double across, down;
+    map.moveTwoRows(across, down);
+    const ptrdiff_t ahead =
+        static_cast<ptrdiff_t>(held<double>(down, -canvas.lastY, canvas.lastY)) * canvas.srcStep +
+        static_cast<ptrdiff_t>(held<double>(across, -canvas.lastX, canvas.lastX)) * canvas.pixelSize;
+    map.firstRow(rows.yFirst);
+    for (int row = rows.yFirst; row <= rows.yLast; row++, map.nextRow()) {
+        const WarpSpan span = rows.spanOf(rows.spans, row);
+        map.start(span.xFirst);
+        for (int first = span.xFirst, n; first <= span.xLast; first += n) {
+            n = std::min(span.xLast - first, kBlock - 1) + 1;
+            map.take(x, y, n);
+            for (int k = 0; k < canvas.images(); k++)
+                for (int i = 0; i < n; i += 8)
+                    __builtin_prefetch(canvas.at(k, static_cast<int>(x[i]), static_cast<int>(y[i])) + ahead);
+            const ptrdiff_t offset =
+                row * static_cast<ptrdiff_t>(rows.dstStep) + static_cast<ptrdiff_t>(first) * canvas.pixelSize;
+            const Block<typename Map::Position> block = {canvas, offset, x, y, n, first + n > span.xLast};
+            if (bounds)
+                drawInside(block, *bounds, sampler);
+            else
+                sampler(block);
+        }
+    }
+}
+
+WarpBox aroundImage(const WarpSource &src) { return {-1, -1, src.lastX + 1, src.lastY + 1}; }
+
+// Which sampler serves a layout and a map
+
+template <GeomLayoutCode code>
+constexpr bool is64f = groupOf(code) == kGeom64f;
+
+template <GeomLayoutCode code>
+using SampleOf = std::conditional_t<
+    groupOf(code) == kGeom8u, uint8_t,
+    std::conditional_t<groupOf(code) == kGeom32f, float, std::conditional_t<is64f<code>, double, uint16_t>>>;
+
+template <GeomLayoutCode code>
+using PartOf = std::conditional_t<is64f<code>, double, float>;
+
+template <GeomLayoutCode code, Rule rule>
+constexpr auto nearest() {
+    constexpr ToPixel rounding = is64f<code>             ? kVariant < 2 ? ToPixel::kHalfUp : ToPixel::kHalfToEven
+                                 : kWide                 ? ToPixel::kHalfUp
+                                 : rule == Rule::kAffine ? ToPixel::kCutOff
+                                                         : ToPixel::kHalfToEven;
+    return sampleNearest<code, rounding, Position<rule>>;
+}
+
+template <GeomLayoutCode code, Rule rule>
+constexpr auto linear() {
+    if constexpr (kWide || is64f<code>) return sampleLinearWide<SampleOf<code>, rule, Position<rule>>;
+#if KRO_SIMD
+    else if constexpr (groupOf(code) != kGeom8u)
+        return sampleLinearFloats<SampleOf<code>, rule, Position<rule>>;
+    else if constexpr (code == kGeomC1 && rule == Rule::kAffine)
+        return sampleLinearSingle;
+    else  // maps other than affine ones round down
+        return FixedPoint < 2,
+               rule == Rule::kAffine
+                   ? kHalf
+                   : kAlmostNothing > ::template sample<pixelSizeOf(code), writtenSizeOf(code), Position<rule>>;
+#endif
+}
+
+template <GeomLayoutCode code>
+constexpr auto lagrange() {
+    if constexpr (kWide || is64f<code>) return sampleCubicWide<Cubic::kLagrange, PartOf<code>, double>;
+#if KRO_SIMD
+    else if constexpr (groupOf(code) == kGeom8u)
+        return FixedPoint<4, kHalf>::sample<pixelSizeOf(code), writtenSizeOf(code), float>;
+    else
+        return sampleLagrangeFloats<SampleOf<code>>;
+#endif
+}
+
+template <GeomLayoutCode code, Rule rule>
+constexpr auto catmullRom() {
+    if constexpr (kVariant < 2 || is64f<code>) return sampleCubicWide<Cubic::kCatmullRom, PartOf<code>, Position<rule>>;
+#if KRO_VARIANT_INDEX >= 2
+    else
+        return sampleCatmullRomFloats < SampleOf<code>, rule, groupOf(code) == kGeom8u ? pixelSizeOf(code) : 0,
+               groupOf(code) == kGeom8u ? writtenSizeOf(code) : 0, Position < rule >>
+            ;
+#endif
+}
+
+// Affine maps
+
+template <class F>
+void drawAffine(const WarpRows &rows, GeomLayoutCode code, Sampler<F> sampler, double shift, bool fused,
+                const Bounds<F> *bounds = nullptr) {
+    drawRows(rows, {code, rows.src, rows.dst}, AffineMap<F>(rows, shift, fused), sampler, bounds);
+}
+
+template <GeomLayoutCode code>
+void AffineNearest(const WarpRows &rows) {
+    drawAffine<double>(rows, code, nearest<code, Rule::kAffine>(), kWide || is64f<code> ? 0 : 0.5, is64f<code>);
+}
+template <GeomLayoutCode code>
+void AffineLinear(const WarpRows &rows) {
+    drawAffine(rows, code, linear<code, Rule::kAffine>(), 0, is64f<code>);
+}
+template <GeomLayoutCode code>
+void AffineLagrange(const WarpRows &rows) {
+    if constexpr (kWide || is64f<code>)
+        return drawAffine<double>(rows, code, lagrange<code>(), 0, true);
+    else {
+        const Bounds<float> bounds(aroundImage(rows.src), rows.src);
+        drawAffine<float>(rows, code, lagrange<code>(), 0, true, &bounds);
+    }
+}
+template <GeomLayoutCode code>
+void AffineCatmullRom(const WarpRows &rows) {
+    drawAffine<double>(rows, code, catmullRom<code, Rule::kAffine>(), 0, true);
+}
+
+// Perspective
+
+void drawPerspective(const WarpRows &rows, GeomLayoutCode code, Sampler<Sum> sampler, bool isBounded = false) {
+    const Bounds<Sum> bounds(aroundImage(rows.src), rows.src);
+    drawRows(rows, {code, rows.src, rows.dst}, WarpPerspectiveRowCoords(rows), sampler, isBounded ? &bounds : nullptr);
+}
+
+template <GeomLayoutCode code>
+void WarpPerspectiveNearest(const WarpRows &rows) {
+    drawPerspective(rows, code, nearest<code, Rule::kPerspective>());
+}
+template <GeomLayoutCode code>
+void WarpPerspectiveLinear(const WarpRows &rows) {
+    drawPerspective(rows, code, linear<code, Rule::kPerspective>());
+}
+template <GeomLayoutCode code>
+void WarpPerspectiveCubic(const WarpRows &rows) {
+    drawPerspective(rows, code, lagrange<code>(), !kWide);
+}
+template <GeomLayoutCode code>
+void WarpPerspectiveCatmullRom(const WarpRows &rows) {
+    drawPerspective(rows, code, catmullRom<code, Rule::kPerspective>(), kVariant >= 2);
+}
+
+// Perspective for positions in a box
+
+// From q1 on linear interpolation steps back from the box's last column and row, not from the image's.
+Canvas linearCanvas(GeomLayoutCode code, const WarpSource &src, void *dst, const WarpBox &box) {
+    Canvas canvas(code, src, dst);
+    if (!kWide) {
+        canvas.lastX = std::clamp(box.xMax, 1, src.lastX);
+        canvas.lastY = std::clamp(box.yMax, 1, src.lastY);
+    }
+    return canvas;
+}
+
+void drawBox(const WarpRows &rows, const Canvas &canvas, Sampler<Sum> sampler) {
+    const Bounds<Sum> bounds(rows.box, rows.src);
+    drawRows(rows, canvas, WarpPerspectiveRowCoords(rows), sampler, &bounds);
+}
+
+template <GeomLayoutCode code>
+void WarpPerspectiveBoxNearest(const WarpRows &rows) {
+    drawBox(rows, {code, rows.src, rows.dst}, nearest<code, Rule::kBox>());
+}
+template <GeomLayoutCode code>
+void WarpPerspectiveBoxLinear(const WarpRows &rows) {
+    drawBox(rows, linearCanvas(code, rows.src, rows.dst, rows.box), linear<code, Rule::kBox>());
+}
+template <GeomLayoutCode code>
+void WarpPerspectiveBoxCubic(const WarpRows &rows) {
+    drawBox(rows, {code, rows.src, rows.dst}, lagrange<code>());
+}
+
+// Rows by themselves
+
+#if KRO_SIMD
+
+void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, const Bounds<float> *bounds) {
+    float x[kBlock + 8], y[kBlock + 8];
+    for (int first = 0, n; first < run.n; first += n) {
+        n = std::min(run.n - first, kBlock);
+        for (int i = 0; i < n; i++) {
+            x[i] = nearImage(run.x[first + i], run.src.lastX);
+            y[i] = nearImage(run.y[first + i], run.src.lastY);
+        }
+        const Block<float> block = {
+            canvas, static_cast<ptrdiff_t>(first) * canvas.pixelSize, x, y, n, first + n == run.n};
+        if (bounds)
+            drawInside(block, *bounds, sampler);
+        else
+            sampler(block);
+    }
+}
+
+#endif
+
+}  // namespace
+
+#define KRO_AFFINE(code) AffineNearest<code>, AffineLinear<code>, AffineLagrange<code>, AffineCatmullRom<code>
+#define KRO_PERSPECTIVE(code)                                                              \
+    WarpPerspectiveNearest<code>, WarpPerspectiveLinear<code>, WarpPerspectiveCubic<code>, \
+        WarpPerspectiveCatmullRom<code>
+#define KRO_BOX(code) WarpPerspectiveBoxNearest<code>, WarpPerspectiveBoxLinear<code>, WarpPerspectiveBoxCubic<code>
+
+const WarpKernel AffineKernelTable[96] = {KRO_GROUPS(KRO_AFFINE), KRO_LAYOUTS(KRO_AFFINE, kGeom64f)};
+const WarpKernel WarpPerspectiveKernelTable[128] = {KRO_GROUPS(KRO_PERSPECTIVE), KRO_GROUPS(KRO_BOX)};
+
+#if KRO_SIMD
+
+#define KRO_NEAREST(code) nearest<code, Rule::kPerspective>()
+#define KRO_LINEAR(code) linear<code, Rule::kPerspective>()
+#define KRO_LINEAR_BOX(code) linear<code, Rule::kBox>()
+#define KRO_LAGRANGE(code) lagrange<code>()
+#define KRO_CATMULL_ROM(code) catmullRom<code, Rule::kPerspective>()
+
+namespace {
+
+constexpr Sampler<float> kNearest[] = {KRO_GROUPS(KRO_NEAREST)}, kLinear[] = {KRO_GROUPS(KRO_LINEAR)},
+                         kLinearBox[] = {KRO_GROUPS(KRO_LINEAR_BOX)}, kLagrange[] = {KRO_GROUPS(KRO_LAGRANGE)},
+                         kCatmullRom[] = {KRO_GROUPS(KRO_CATMULL_ROM)};
+
+void drawBounded(const WarpRun &run, const Canvas &canvas, const Sampler<float> *samplers) {
+    const Bounds<float> bounds(run.box, run.src);
+    drawRun(run, canvas, samplers[rowOf(run.layoutCode)], &bounds);
+}
+
+void WarpRowNearest(const WarpRun &run) {
+    drawRun(run, {run.layoutCode, run.src, run.dst}, kNearest[rowOf(run.layoutCode)], nullptr);
+}
+void WarpRowNearestBox(const WarpRun &run) { drawBounded(run, {run.layoutCode, run.src, run.dst}, kNearest); }
+void WarpRowLinear(const WarpRun &run) {
+    drawRun(run, {run.layoutCode, run.src, run.dst}, kLinear[rowOf(run.layoutCode)], nullptr);
+}
+void WarpRowLinearBox(const WarpRun &run) {
+    drawBounded(run, linearCanvas(run.layoutCode, run.src, run.dst, run.box), kLinearBox);
+}
+void WarpRowLagrange(const WarpRun &run) { drawBounded(run, {run.layoutCode, run.src, run.dst}, kLagrange); }
+void WarpRowCatmullRom(const WarpRun &run) { drawBounded(run, {run.layoutCode, run.src, run.dst}, kCatmullRom); }
+
+}  // namespace
+
+#endif
+
+}  // namespace warp
+
+extern const Warps kWarps = {
+    warp::RotateCore,
+    warp::AffineWarpEngine,
+    warp::AffineWarpEngine,
+    warp::WarpPerspectiveCore,
+    warp::AffineKernelTable,
+    warp::WarpPerspectiveKernelTable,
+    warp::RotateExactKernelTable,
+#if KRO_SIMD
+    warp::WarpRowNearest,
+    warp::WarpRowNearestBox,
+    warp::WarpRowLinear,
+    warp::WarpRowLinearBox,
+    warp::WarpRowLagrange,
+    kVariant >= 2 ? warp::WarpRowCatmullRom : nullptr,
+    warp::WarpPixelLagrange,
+    warp::WarpPixelCatmullRom,
+    warp::WarpPixelLagrangeTable,
+    warp::WarpPixelLagrangePoly,
+#else
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    nullptr,
+    warp::WarpPixelLagrange,
+    warp::WarpPixelCatmullRom,
+    nullptr,
+    nullptr,
+#endif
+    warp::WarpSmoothEdge,
+};
+
+}  // namespace kro::KRO_VARIANT

@@ -1,0 +1,138 @@
+// The ways back: the source position of each destination pixel.
+#pragma once
+
+#include "image/geometry/blocks.h"
+
+namespace kro::KRO_VARIANT::warp {
+
+// Writes x, x + step, x + step + step and so on, as rounded additions make them, and returns the next one. Between two
+// powers of two all steps but the first are rounded alike, and their multiples are exact: a whole group needn't be added
+// up in turn.
+[[gnu::noinline]] inline double addUp(double x, double step, double *out, int n) {
+    constexpr int group = 32;
+    const auto signAndExponent = [](double v) { return load<uint64_t>(&v) >> 52; };
+    for (; n > 0; n -= group, out += group) {
+        const double second = x + step, rounded = second + step - second;
+        if (n >= group && signAndExponent(x) == signAndExponent(second + group * rounded)) {
+            for (int i = 0; i < group; i++) out[i] = second + (i - 1) * rounded;
+            out[0] = x;
+            x = second + (group - 1) * rounded;
+        } else {
+            for (int i = 0; i < std::min(n, group); i++, x += step) out[i] = x;
+        }
+    }
+    return x;
+}
+
+// Positions add up from pixel to pixel and from row to row: where one lies halfway between two pixels, the last bits
+// decide which is the nearest. F is float for samplers that round them.
+template <class F>
+class AffineMap {
+  public:
+    using Position = F;
+
+    // The shift moves a row's first position. q6 fuses it for some samplers.
+    AffineMap(const WarpRows &rows, double shift, bool fused)
+        : c(rows.coeffs), lastX(rows.src.lastX), lastY(rows.src.lastY), shift(shift), fused(fused) {}
+
+    // How far the source position moves in two rows
+    void moveTwoRows(double &across, double &down) const {
+        across = 2 * c[1];
+        down = 2 * c[4];
+    }
+
+    void firstRow(int row) {
+        rowX = product(c[1], row, c[2]);
+        rowY = product(c[4], row, c[5]);
+    }
+    void nextRow() {
+        rowX += c[1];
+        rowY += c[4];
+    }
+    void start(int column) {
+        x = product(c[0], column, rowX) + shift;
+        y = product(c[3], column, rowY) + shift;
+    }
+    void take(F *atX, F *atY, int n) {
+        x = takeAxis(x, c[0], lastX, atX, n);
+        y = takeAxis(y, c[3], lastY, atY, n);
+    }
+
+  private:
+    double product(double a, double b, double base) const { return fused ? multiplyAdd(a, b, base) : a * b + base; }
+
+    static double takeAxis(double first, double step, int last, F *at, int n) {
+        double sums[kBlock];
+        double *const out = std::is_same_v<F, double> ? reinterpret_cast<double *>(at) : sums;
+        const double next = addUp(first, step, out, n);
+        // They lie in a row: its ends tell about all.
+        const auto isNear = [last](double v) { return v >= -2 && v <= last; };
+        if (!isNear(out[0]) || !isNear(out[n - 1]))
+            for (int i = 0; i < n; i++) out[i] = nearImage(out[i], last);
+        if (!std::is_same_v<F, double>)
+            for (int i = 0; i < n; i++) at[i] = static_cast<F>(out[i]);
+        return next;
+    }
+
+    const double *const c;  // source x = c[0] * x + c[1] * y + c[2]
+    const int lastX, lastY;
+    const double shift;
+    const bool fused;
+    double rowX, rowY, x, y;
+};
+
+// Perspective. Double positions show how they came about: they add up, as above. Floats are worked out afresh, which is
+// faster.
+class WarpPerspectiveRowCoords {
+  public:
+    using Position = Sum;
+
+    explicit WarpPerspectiveRowCoords(const WarpRows &rows)
+        : c(rows.coeffs), lastX(rows.src.lastX), lastY(rows.src.lastY) {}
+
+    void moveTwoRows(double &across, double &down) const {
+        across = 0;
+        down = 2;
+    }
+
+    void firstRow(int y) {
+        row = y;
+        for (int i = 0; i < 3; i++) rowSums[i] = c[3 * i + 1] * y + c[3 * i + 2];
+    }
+    void nextRow() {
+        if (!kWide) return firstRow(row + 1);
+        for (int i = 0; i < 3; i++) rowSums[i] += c[3 * i + 1];
+    }
+    void start(int x) {
+        column = x;
+        for (int i = 0; i < 3; i++) sums[i] = c[3 * i] * x + rowSums[i];
+    }
+    [[gnu::noinline]] void take(Position *atX, Position *atY, int n) {
+        const double stepX = c[0], stepY = c[3], stepW = c[6];
+        if constexpr (kWide) {
+            for (int i = 0; i < n; i++) {
+                const double scale = 1 / sums[2];
+                atX[i] = nearImage<Position>(sums[0] * scale, lastX);
+                atY[i] = nearImage<Position>(sums[1] * scale, lastY);
+                sums[0] += stepX;
+                sums[1] += stepY;
+                sums[2] += stepW;
+            }
+        } else {
+            for (int i = 0; i < n; i++) {
+                const double x = column + i, scale = 1 / (stepW * x + rowSums[2]);
+                atX[i] = nearImage(static_cast<Position>((stepX * x + rowSums[0]) * scale), lastX);
+                atY[i] = nearImage(static_cast<Position>((stepY * x + rowSums[1]) * scale), lastY);
+            }
+            column += n;
+        }
+    }
+
+  private:
+    const double *const c;
+    const int lastX, lastY;
+    double rowSums[3], sums[3];  // of x, y and the denominator
+    int row, column;
+};
+
+}  // namespace kro::KRO_VARIANT::warp
