@@ -45,15 +45,19 @@ struct Canvas {
     }
 };
 
-template <class F>
-struct Block {
+// Pixels side by side in the destination
+struct Strip {
     const Canvas &canvas;
     ptrdiff_t offset;  // of the first pixel in the destination's images
-    const F *x, *y;    // vectors may read up to eight positions at once
     int n;
     bool endsRow;  // its last pixel is the row's last
 
     uint8_t *dst(int c, int i) const { return canvas.dst[c] + offset + static_cast<ptrdiff_t>(i) * canvas.pixelSize; }
+};
+
+template <class F>
+struct Block : Strip {
+    const F *x, *y;  // vectors may read up to eight positions at once
 };
 
 template <class F>
@@ -66,32 +70,34 @@ inline F nearImage(F at, int last) {
     return held(at, F(-2), std::min(static_cast<F>(last) + 2, F(0x7FFFFF80)));
 }
 
-// The positions that are drawn, compared as they are.
-template <class F>
+// The positions that are drawn, compared in the precision of sums
 struct Bounds {
-    F left, top, right, bottom;
+    Sum left, top, right, bottom;
 
     // No further than a pixel outside the image
     Bounds(const WarpBox &box, const WarpSource &src)
-        : left(static_cast<F>(std::max(box.xMin, -1))),
-          top(static_cast<F>(std::max(box.yMin, -1))),
-          right(std::min(static_cast<F>(box.xMax), static_cast<F>(src.lastX) + 1)),
-          bottom(std::min(static_cast<F>(box.yMax), static_cast<F>(src.lastY) + 1)) {}
+        : left(static_cast<Sum>(std::max(box.xMin, -1))),
+          top(static_cast<Sum>(std::max(box.yMin, -1))),
+          right(std::min(static_cast<Sum>(box.xMax), static_cast<Sum>(src.lastX) + 1)),
+          bottom(std::min(static_cast<Sum>(box.yMax), static_cast<Sum>(src.lastY) + 1)) {}
 
-    bool hold(F x, F y) const { return (x >= left) & (x <= right) & (y >= top) & (y <= bottom); }
+    template <class F>
+    bool hold(const Block<F> &block, int i) const {
+        const Sum x = static_cast<Sum>(block.x[i]), y = static_cast<Sum>(block.y[i]);
+        return (x >= left) & (x <= right) & (y >= top) & (y <= bottom);
+    }
 };
 
 // Draws the pixels of a block whose positions lie in the bounds, as many at once as lie side by side.
 template <class F>
-void drawInside(const Block<F> &block, const Bounds<F> &bounds, Sampler<F> sampler) {
+void drawInside(const Block<F> &block, const Bounds &bounds, Sampler<F> sampler) {
     int outside = 0;
-    for (int i = 0; i < block.n; i++) outside |= !bounds.hold(block.x[i], block.y[i]);
+    for (int i = 0; i < block.n; i++) outside |= !bounds.hold(block, i);
     if (!outside) return sampler(block);
     for (int i = 0, first; i < block.n; i++) {
-        for (first = i; i < block.n && bounds.hold(block.x[i], block.y[i]); i++) continue;
-        if (i > first)
-            sampler({block.canvas, block.offset + static_cast<ptrdiff_t>(first) * block.canvas.pixelSize,
-                     block.x + first, block.y + first, i - first, false});
+        for (first = i; i < block.n && bounds.hold(block, i); i++) continue;
+        const ptrdiff_t offset = block.offset + static_cast<ptrdiff_t>(first) * block.canvas.pixelSize;
+        if (i > first) sampler({{block.canvas, offset, i - first, false}, block.x + first, block.y + first});
     }
 }
 

@@ -74,30 +74,34 @@ inline void drawCubicBytes(const Canvas &canvas, int images, ptrdiff_t offset, c
     }
 }
 
+// Pixels may go in pairs, from the start of a span: both are made in double if one must.
+template <class T, int size, int written, bool pairs>
+void drawCatmullRom(const Strip &strip, const CatmullRomTaps &x, const CatmullRomTaps &y) {
+    const Canvas canvas =
+        strip.canvas;  // copies: for all that the compiler knows, stores of bytes change the originals
+    const ptrdiff_t offset = strip.offset;
+    const int n = strip.n, images = canvas.images();
+    const unsigned width = std::max(canvas.lastX - 2, 0), height = std::max(canvas.lastY - 2, 0);  // of first taps
+    const auto isInner = [&](int i) {
+        return static_cast<unsigned>(x.first[i]) < width && static_cast<unsigned>(y.first[i]) < height;
+    };
+    const bool abreast = pixelStrideOf(canvas.code) > 1;
+    for (int i = 0; i < n; i++) {
+        if (!isInner(i) || (pairs && (i ^ 1) < n && !isInner(i ^ 1)))
+            drawCubicPixel<Cubic::kCatmullRom>(strip, i, x.first[i], y.first[i], x.part[i], y.part[i]);
+        else if constexpr (sizeof(T) == 1)
+            drawCubicBytes<size, written>(canvas, images, offset + ptrdiff_t{size} * i, x, y, i);
+        else
+            (abreast ? drawCubicFloats<T, true, kFused> : drawCubicFloats<T, false, kFused>)(strip, x, y, i);
+    }
+}
+
 template <class T, Rule rule, int size, int written, class F>
 void sampleCatmullRomFloats(const Block<F> &block) {
     CatmullRomTaps x, y;
     findCatmullRomTaps<rule>(block.x, block.n, x);
     findCatmullRomTaps<rule>(block.y, block.n, y);
-    const Canvas canvas =
-        block.canvas;  // copies: for all that the compiler knows, stores of bytes change the originals
-    const ptrdiff_t offset = block.offset;
-    const int n = block.n, images = canvas.images();
-    const unsigned width = std::max(canvas.lastX - 2, 0), height = std::max(canvas.lastY - 2, 0);  // of first taps
-    const auto isInner = [&](int i) {
-        return static_cast<unsigned>(x.first[i]) < width && static_cast<unsigned>(y.first[i]) < height;
-    };
-    // These go in pairs, from the start of a span: both are made in double if one must.
-    constexpr bool pairs = rule == Rule::kAffine && sizeof(T) == sizeof(float) && kVariant >= 5;
-    const bool abreast = pixelStrideOf(canvas.code) > 1;
-    for (int i = 0; i < n; i++) {
-        if (!isInner(i) || (pairs && (i ^ 1) < n && !isInner(i ^ 1)))
-            drawCubicPixel<Cubic::kCatmullRom>(block, i, x.first[i], y.first[i], x.part[i], y.part[i]);
-        else if constexpr (sizeof(T) == 1)
-            drawCubicBytes<size, written>(canvas, images, offset + ptrdiff_t{size} * i, x, y, i);
-        else
-            (abreast ? drawCubicFloats<T, true, kFused, F> : drawCubicFloats<T, false, kFused, F>)(block, x, y, i);
-    }
+    drawCatmullRom<T, size, written, rule == Rule::kAffine && sizeof(T) == sizeof(float) && kVariant >= 5>(block, x, y);
 }
 
 }  // namespace kro::KRO_VARIANT::warp

@@ -14,13 +14,13 @@ inline void WarpCubicTapIndices(int first, int last, int32_t *taps) {
     for (int i = 0; i < 4; i++) taps[i] = std::clamp(first + i, 0, last);
 }
 
-// Pixel i of the block, with its first taps
-template <Cubic kind, class F>
-inline void drawCubicPixel(const Block<F> &block, int i, int x, int y, double xPart, double yPart) {
-    const Canvas &canvas = block.canvas;
+// Pixel i of the strip, with its first taps
+template <Cubic kind>
+[[gnu::noinline]] void drawCubicPixel(const Strip &strip, int i, int x, int y, double xPart, double yPart) {
+    const Canvas &canvas = strip.canvas;
     const bool planar = isPlanar(canvas.code);
     uint8_t *planes[4];
-    for (int c = 0; c < canvas.images(); c++) planes[c] = block.dst(c, i);
+    for (int c = 0; c < canvas.images(); c++) planes[c] = strip.dst(c, i);
     WarpPixel p = {groupOf(canvas.code),
                    planar,
                    planar ? static_cast<const void *>(canvas.src) : canvas.src[0],

@@ -43,9 +43,9 @@ struct CubicWeights {
     float at[4][kBlock];
 };
 
-template <class T, bool abreast, bool fused, class F>
-inline void drawCubicFloats(const Block<F> &block, const CubicWeights &x, const CubicWeights &y, int i) {
-    const Canvas &canvas = block.canvas;
+template <class T, bool abreast, bool fused>
+inline void drawCubicFloats(const Strip &strip, const CubicWeights &x, const CubicWeights &y, int i) {
+    const Canvas &canvas = strip.canvas;
     float xWeights[4], yWeights[4], taps[4][4];
     for (int k = 0; k < 4; k++) {
         xWeights[k] = x.at[k][i];
@@ -56,7 +56,7 @@ inline void drawCubicFloats(const Block<F> &block, const CubicWeights &x, const 
         for (int j = 0; j < 4; j++)
             for (int k = 0; k < 4; k++)
                 taps[j][k] = load<T>(first + j * canvas.srcStep + static_cast<ptrdiff_t>(k) * canvas.pixelSize);
-        store(block.dst(c, i), image::HalfToEven::toSample<T>(addCubicTaps<abreast, fused>(taps, xWeights, yWeights)));
+        store(strip.dst(c, i), image::HalfToEven::toSample<T>(addCubicTaps<abreast, fused>(taps, xWeights, yWeights)));
     }
 }
 
@@ -84,11 +84,12 @@ inline void findFactoredWeights(float t, float *w) {
 template <class T>
 inline constexpr bool kFactored = sizeof(T) == 2 && kVariant >= 2;
 
-template <class T>
-[[gnu::noinline]] void findLagrangeWeights(const float *at, int n, int last, CubicWeights &taps) {
+template <class T, class F>
+[[gnu::noinline]] void findLagrangeWeights(const F *at, int n, int last, CubicWeights &taps) {
     for (int i = 0; i < n; i++) {
-        taps.first[i] = std::clamp(static_cast<int>(at[i]) - 1, 0, last - 3);
-        const float t = at[i] - taps.first[i] - 1;
+        const auto x = static_cast<float>(at[i]);
+        taps.first[i] = std::clamp(static_cast<int>(x) - 1, 0, last - 3);
+        const float t = x - taps.first[i] - 1;
         float w[4];
         (kFactored<T> ? findFactoredWeights : findPolynomialWeights)(t, w);
         for (int k = 0; k < 4; k++) taps.at[k][i] = w[k];
@@ -96,14 +97,19 @@ template <class T>
 }
 
 template <class T>
-void sampleLagrangeFloats(const Block<float> &block) {
+[[gnu::noinline]] void drawLagrangeFloats(const Strip &strip, const CubicWeights &x, const CubicWeights &y) {
+    const bool abreast = kFactored<T> && pixelStrideOf(strip.canvas.code) > 1;
+    constexpr bool fused = kFused && kFactored<T>;
+    for (int i = 0; i < strip.n; i++)
+        (abreast ? drawCubicFloats<T, true, fused> : drawCubicFloats<T, false, fused>)(strip, x, y, i);
+}
+
+template <class T, class F>
+void sampleLagrangeFloats(const Block<F> &block) {
     CubicWeights x, y;
     findLagrangeWeights<T>(block.x, block.n, block.canvas.lastX, x);
     findLagrangeWeights<T>(block.y, block.n, block.canvas.lastY, y);
-    const bool abreast = kFactored<T> && pixelStrideOf(block.canvas.code) > 1;
-    constexpr bool fused = kFused && kFactored<T>;
-    for (int i = 0; i < block.n; i++)
-        (abreast ? drawCubicFloats<T, true, fused, float> : drawCubicFloats<T, false, fused, float>)(block, x, y, i);
+    drawLagrangeFloats<T>(block, x, y);
 }
 
 }  // namespace kro::KRO_VARIANT::warp

@@ -8,13 +8,13 @@
 #include "image/geometry/lagrange_weights.h"
 #include "simd/registers.h"
 
-#if KRO_SIMD
-
 namespace kro::KRO_VARIANT::warp {
 
 // What is added to a sum in 1 / 2^20 before it is cut off: a half, or just enough for sums that fall short of a whole
 // number.
 constexpr int kHalf = 1 << 19, kAlmostNothing = 33;
+
+#if KRO_SIMD
 
 // The first C of four sums, saturated to bytes.
 template <int C>
@@ -24,7 +24,7 @@ inline void storePixel(uint8_t *dst, __m128i sums) {
     std::memcpy(dst, &bytes, C);
 }
 
-template <int taps, int rounding>
+template <int taps>
 struct FixedPoint {
     struct Axis {
         int first[kBlock];
@@ -42,8 +42,9 @@ struct FixedPoint {
             } else {
                 int distance[kBlock];
                 for (int i = 0; i < n; i++) {
-                    first[i] = std::clamp(static_cast<int>(at[i]) - 1, 0, last - 3);
-                    distance[i] = std::clamp(roundNearest((at[i] - first[i]) * 512), 0, 1536);
+                    const auto x = static_cast<float>(at[i]);
+                    first[i] = std::clamp(static_cast<int>(x) - 1, 0, last - 3);
+                    distance[i] = std::clamp(roundNearest((x - first[i]) * 512), 0, 1536);
                 }
                 for (int i = 0; i < n; i++) {
                     const uint32_t reversed = load<uint32_t>(CubicLagrangeWeightTable.at[1536 - distance[i]]);
@@ -55,22 +56,22 @@ struct FixedPoint {
     };
 
     // Pixels of `size` bytes, of which `written` are written
-    template <int size, int written, class F>
+    template <int size, int written, int rounding, class F>
     static void sample(const Block<F> &block) {
         Axis x, y;
         x.locate(block.x, block.n, block.canvas.lastX);
         y.locate(block.y, block.n, block.canvas.lastY);
-        for (int k = 0; k < block.canvas.images(); k++) {
-            if constexpr (size == 1)
-                drawChannel(block.canvas, k, x, y, block.n, block.dst(k, 0));
-            else
-                drawPixels<size, written>(block.canvas, x, y, block.n, block.dst(0, 0));
-        }
+        if constexpr (size == 1)
+            for (int k = 0; k < block.canvas.images(); k++)
+                drawChannel(block.canvas, k, x, y, block.n, block.dst(k, 0), rounding);
+        else
+            drawPixels<size, written>(block.canvas, x, y, block.n, block.dst(0, 0), rounding);
     }
 
   private:
     // Lanes are pixels.
-    static void drawChannel(const Canvas &canvas, int k, const Axis &x, const Axis &y, int n, uint8_t *dst) {
+    [[gnu::noinline]] static void drawChannel(const Canvas &canvas, int k, const Axis &x, const Axis &y, int n,
+                                              uint8_t *dst, int rounding) {
         uint32_t rows[taps][kBlock];
         uint8_t result[kBlock];
         const uint8_t *const src = canvas.src[k];
@@ -85,7 +86,7 @@ struct FixedPoint {
                 xWeights[k] = load16Bytes(x.weights[k] + i);
                 yWeights[k] = load16Bytes(y.weights[k] + i);
             }
-            const __m128i sums = addTaps(xWeights, yWeights, [&](int j, int k) {
+            const __m128i sums = addTaps(xWeights, yWeights, rounding, [&](int j, int k) {
                 const __m128i bytes = _mm_srli_epi32(load16Bytes(rows[j] + i), 16 * k);
                 return _mm_or_si128(_mm_and_si128(bytes, _mm_set1_epi32(0xFF)),
                                     _mm_and_si128(_mm_slli_epi32(bytes, 8), _mm_set1_epi32(0xFF0000)));
@@ -97,11 +98,12 @@ struct FixedPoint {
 
     // Lanes are channels.
     template <int size, int written>
-    static void drawPixels(const Canvas &canvas, const Axis &x, const Axis &y, int n, uint8_t *dst) {
+    [[gnu::noinline]] static void drawPixels(const Canvas &canvas, const Axis &x, const Axis &y, int n, uint8_t *dst,
+                                             int rounding) {
         int i = 0;
 #if KRO_VARIANT_INDEX == 6
         if constexpr (taps == 2)
-            for (; i + 2 <= n; i += 2) drawTwo<size, written>(canvas, x, y, i, dst + i * size);
+            for (; i + 2 <= n; i += 2) drawTwo<size, written>(canvas, x, y, i, dst + i * size, rounding);
 #endif
         for (; i < n; i++) {
             const uint8_t *p = pixelAt<size>(canvas, x, y, i);
@@ -110,7 +112,7 @@ struct FixedPoint {
                 xWeights[k] = _mm_set1_epi32(static_cast<int>(x.weights[k][i]));
                 yWeights[k] = _mm_set1_epi32(static_cast<int>(y.weights[k][i]));
             }
-            storePixel<written>(dst + i * size, addTaps(xWeights, yWeights, [&](int j, int k) {
+            storePixel<written>(dst + i * size, addTaps(xWeights, yWeights, rounding, [&](int j, int k) {
                                     return twoPixels<size>(p + j * canvas.srcStep + 2 * size * k, 2 * k + 2 == taps);
                                 }));
         }
@@ -124,7 +126,7 @@ struct FixedPoint {
 #if KRO_VARIANT_INDEX == 6
     // Linear for two pixels at a time, with the same sums.
     template <int size, int written>
-    static void drawTwo(const Canvas &canvas, const Axis &x, const Axis &y, int i, uint8_t *dst) {
+    static void drawTwo(const Canvas &canvas, const Axis &x, const Axis &y, int i, uint8_t *dst, int rounding) {
         const auto window = [&](int k) {  // 2 by 2 pixels, the two of a row side by side
             const uint8_t *p = pixelAt<size>(canvas, x, y, k), *q = p + canvas.srcStep;
             if constexpr (size == 4) return _mm_unpacklo_epi64(load8Bytes(p), load8Bytes(q));
@@ -164,7 +166,7 @@ struct FixedPoint {
 
     // Four sums; pair(j, k) is taps 2k and 2k + 1 of row j.
     template <class Pair>
-    static __m128i addTaps(const __m128i *xWeights, const __m128i *yWeights, Pair pair) {
+    static __m128i addTaps(const __m128i *xWeights, const __m128i *yWeights, int rounding, Pair pair) {
         const auto addRow = [&](int j) {
             __m128i sum = _mm_madd_epi16(pair(j, 0), xWeights[0]);
             if constexpr (taps == 4) sum = _mm_add_epi32(sum, _mm_madd_epi16(pair(j, 1), xWeights[1]));
@@ -180,6 +182,6 @@ struct FixedPoint {
     }
 };
 
-}  // namespace kro::KRO_VARIANT::warp
-
 #endif
+
+}  // namespace kro::KRO_VARIANT::warp

@@ -14,14 +14,15 @@ namespace {
 
 template <class Map>
 void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typename Map::Position> sampler,
-              const Bounds<typename Map::Position> *bounds = nullptr) {
+              const Bounds *bounds = nullptr) {
     typename Map::Position x[kBlock + 8], y[kBlock + 8];
     // Hardware doesn't foresee slanted reads: the column's pixel two rows further down is asked for early.
     double across, down;
     map.moveTwoRows(across, down);
-    const ptrdiff_t ahead =
-        static_cast<ptrdiff_t>(held<double>(down, -canvas.lastY, canvas.lastY)) * canvas.srcStep +
-        static_cast<ptrdiff_t>(held<double>(across, -canvas.lastX, canvas.lastX)) * canvas.pixelSize;
+    const ptrdiff_t step = canvas.srcStep, size = canvas.pixelSize;
+    const ptrdiff_t ahead = static_cast<ptrdiff_t>(held<double>(down, -canvas.lastY, canvas.lastY)) * step +
+                            static_cast<ptrdiff_t>(held<double>(across, -canvas.lastX, canvas.lastX)) * size;
+    const int images = canvas.images();
     map.firstRow(rows.yFirst);
     for (int row = rows.yFirst; row <= rows.yLast; row++, map.nextRow()) {
         const WarpSpan span = rows.spanOf(rows.spans, row);
@@ -29,16 +30,16 @@ void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typen
         for (int first = span.xFirst, n; first <= span.xLast; first += n) {
             n = std::min(span.xLast - first, kBlock - 1) + 1;
             map.take(x, y, n);
-            for (int k = 0; k < canvas.images(); k++)
+            for (int k = 0; k < images; k++)
                 for (int i = 0; i < n; i += 8)
-                    __builtin_prefetch(canvas.at(k, static_cast<int>(x[i]), static_cast<int>(y[i])) + ahead);
-            const ptrdiff_t offset =
-                row * static_cast<ptrdiff_t>(rows.dstStep) + static_cast<ptrdiff_t>(first) * canvas.pixelSize;
-            const Block<typename Map::Position> block = {canvas, offset, x, y, n, first + n > span.xLast};
-            if (bounds)
-                drawInside(block, *bounds, sampler);
-            else
+                    __builtin_prefetch(canvas.src[k] + static_cast<int>(y[i]) * step + static_cast<int>(x[i]) * size +
+                                       ahead);
+            const ptrdiff_t offset = row * static_cast<ptrdiff_t>(rows.dstStep) + first * size;
+            const Block<typename Map::Position> block = {{canvas, offset, n, first + n > span.xLast}, x, y};
+            if (!bounds || (Map::kSteady && bounds->hold(block, 0) && bounds->hold(block, n - 1)))
                 sampler(block);
+            else
+                drawInside(block, *bounds, sampler);
         }
     }
 }
@@ -69,28 +70,26 @@ constexpr auto nearest() {
 
 template <GeomLayoutCode code, Rule rule>
 constexpr auto linear() {
+    [[maybe_unused]] constexpr int rounding = rule == Rule::kAffine ? kHalf : kAlmostNothing;
     if constexpr (kWide || is64f<code>) return sampleLinearWide<SampleOf<code>, rule, Position<rule>>;
 #if KRO_SIMD
     else if constexpr (groupOf(code) != kGeom8u)
         return sampleLinearFloats<SampleOf<code>, rule, Position<rule>>;
     else if constexpr (code == kGeomC1 && rule == Rule::kAffine)
         return sampleLinearSingle;
-    else  // maps other than affine ones round down
-        return FixedPoint < 2,
-               rule == Rule::kAffine
-                   ? kHalf
-                   : kAlmostNothing > ::template sample<pixelSizeOf(code), writtenSizeOf(code), Position<rule>>;
+    else
+        return FixedPoint<2>::sample<pixelSizeOf(code), writtenSizeOf(code), rounding, Position<rule>>;
 #endif
 }
 
-template <GeomLayoutCode code>
+template <GeomLayoutCode code, Rule rule>
 constexpr auto lagrange() {
-    if constexpr (kWide || is64f<code>) return sampleCubicWide<Cubic::kLagrange, PartOf<code>, double>;
+    if constexpr (kWide || is64f<code>) return sampleCubicWide<Cubic::kLagrange, PartOf<code>, Position<rule>>;
 #if KRO_SIMD
     else if constexpr (groupOf(code) == kGeom8u)
-        return FixedPoint<4, kHalf>::sample<pixelSizeOf(code), writtenSizeOf(code), float>;
+        return FixedPoint<4>::sample<pixelSizeOf(code), writtenSizeOf(code), kHalf, Position<rule>>;
     else
-        return sampleLagrangeFloats<SampleOf<code>>;
+        return sampleLagrangeFloats<SampleOf<code>, Position<rule>>;
 #endif
 }
 
@@ -107,15 +106,16 @@ constexpr auto catmullRom() {
 
 // Affine maps
 
-template <class F>
-void drawAffine(const WarpRows &rows, GeomLayoutCode code, Sampler<F> sampler, double shift, bool fused,
-                const Bounds<F> *bounds = nullptr) {
-    drawRows(rows, {code, rows.src, rows.dst}, AffineMap<F>(rows, shift, fused), sampler, bounds);
+// The shift moves positions before they add up; `fused` is for q6.
+void drawAffine(const WarpRows &rows, GeomLayoutCode code, Sampler<double> sampler, double shift, bool fused,
+                bool isBounded = false) {
+    const Bounds bounds(aroundImage(rows.src), rows.src);
+    drawRows(rows, {code, rows.src, rows.dst}, AffineMap(rows, shift, fused), sampler, isBounded ? &bounds : nullptr);
 }
 
 template <GeomLayoutCode code>
 void AffineNearest(const WarpRows &rows) {
-    drawAffine<double>(rows, code, nearest<code, Rule::kAffine>(), kWide || is64f<code> ? 0 : 0.5, is64f<code>);
+    drawAffine(rows, code, nearest<code, Rule::kAffine>(), kWide || is64f<code> ? 0 : 0.5, is64f<code>);
 }
 template <GeomLayoutCode code>
 void AffineLinear(const WarpRows &rows) {
@@ -123,22 +123,17 @@ void AffineLinear(const WarpRows &rows) {
 }
 template <GeomLayoutCode code>
 void AffineLagrange(const WarpRows &rows) {
-    if constexpr (kWide || is64f<code>)
-        return drawAffine<double>(rows, code, lagrange<code>(), 0, true);
-    else {
-        const Bounds<float> bounds(aroundImage(rows.src), rows.src);
-        drawAffine<float>(rows, code, lagrange<code>(), 0, true, &bounds);
-    }
+    drawAffine(rows, code, lagrange<code, Rule::kAffine>(), 0, true, !kWide && !is64f<code>);
 }
 template <GeomLayoutCode code>
 void AffineCatmullRom(const WarpRows &rows) {
-    drawAffine<double>(rows, code, catmullRom<code, Rule::kAffine>(), 0, true);
+    drawAffine(rows, code, catmullRom<code, Rule::kAffine>(), 0, true);
 }
 
 // Perspective
 
 void drawPerspective(const WarpRows &rows, GeomLayoutCode code, Sampler<Sum> sampler, bool isBounded = false) {
-    const Bounds<Sum> bounds(aroundImage(rows.src), rows.src);
+    const Bounds bounds(aroundImage(rows.src), rows.src);
     drawRows(rows, {code, rows.src, rows.dst}, WarpPerspectiveRowCoords(rows), sampler, isBounded ? &bounds : nullptr);
 }
 
@@ -152,7 +147,7 @@ void WarpPerspectiveLinear(const WarpRows &rows) {
 }
 template <GeomLayoutCode code>
 void WarpPerspectiveCubic(const WarpRows &rows) {
-    drawPerspective(rows, code, lagrange<code>(), !kWide);
+    drawPerspective(rows, code, lagrange<code, Rule::kPerspective>(), !kWide);
 }
 template <GeomLayoutCode code>
 void WarpPerspectiveCatmullRom(const WarpRows &rows) {
@@ -172,7 +167,7 @@ Canvas linearCanvas(GeomLayoutCode code, const WarpSource &src, void *dst, const
 }
 
 void drawBox(const WarpRows &rows, const Canvas &canvas, Sampler<Sum> sampler) {
-    const Bounds<Sum> bounds(rows.box, rows.src);
+    const Bounds bounds(rows.box, rows.src);
     drawRows(rows, canvas, WarpPerspectiveRowCoords(rows), sampler, &bounds);
 }
 
@@ -186,14 +181,14 @@ void WarpPerspectiveBoxLinear(const WarpRows &rows) {
 }
 template <GeomLayoutCode code>
 void WarpPerspectiveBoxCubic(const WarpRows &rows) {
-    drawBox(rows, {code, rows.src, rows.dst}, lagrange<code>());
+    drawBox(rows, {code, rows.src, rows.dst}, lagrange<code, Rule::kBox>());
 }
 
 // Rows by themselves
 
 #if KRO_SIMD
 
-void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, const Bounds<float> *bounds) {
+void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, const Bounds *bounds) {
     float x[kBlock + 8], y[kBlock + 8];
     for (int first = 0, n; first < run.n; first += n) {
         n = std::min(run.n - first, kBlock);
@@ -202,7 +197,7 @@ void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, c
             y[i] = nearImage(run.y[first + i], run.src.lastY);
         }
         const Block<float> block = {
-            canvas, static_cast<ptrdiff_t>(first) * canvas.pixelSize, x, y, n, first + n == run.n};
+            {canvas, static_cast<ptrdiff_t>(first) * canvas.pixelSize, n, first + n == run.n}, x, y};
         if (bounds)
             drawInside(block, *bounds, sampler);
         else
@@ -228,7 +223,7 @@ const WarpKernel WarpPerspectiveKernelTable[128] = {KRO_GROUPS(KRO_PERSPECTIVE),
 #define KRO_NEAREST(code) nearest<code, Rule::kPerspective>()
 #define KRO_LINEAR(code) linear<code, Rule::kPerspective>()
 #define KRO_LINEAR_BOX(code) linear<code, Rule::kBox>()
-#define KRO_LAGRANGE(code) lagrange<code>()
+#define KRO_LAGRANGE(code) lagrange<code, Rule::kBox>()
 #define KRO_CATMULL_ROM(code) catmullRom<code, Rule::kPerspective>()
 
 namespace {
@@ -238,7 +233,7 @@ constexpr Sampler<float> kNearest[] = {KRO_GROUPS(KRO_NEAREST)}, kLinear[] = {KR
                          kCatmullRom[] = {KRO_GROUPS(KRO_CATMULL_ROM)};
 
 void drawBounded(const WarpRun &run, const Canvas &canvas, const Sampler<float> *samplers) {
-    const Bounds<float> bounds(run.box, run.src);
+    const Bounds bounds(run.box, run.src);
     drawRun(run, canvas, samplers[rowOf(run.layoutCode)], &bounds);
 }
 

@@ -13,13 +13,14 @@ struct LinearTaps {
     S part[kBlock];  // the weight of the second
 };
 
-// `nudged`: positions just below a whole number count as that number, and from the last pixel on it has all the weight.
-template <bool nudged, class S, class F>
+// Positions are rounded to P first. `nudged`: those just below a whole number count as that number, and from the last pixel on it has all the weight.
+template <class P, bool nudged, class S, class F>
 [[gnu::noinline]] void findLinearTaps(const F *at, int n, int last, LinearTaps<S> &taps) {
     for (int i = 0; i < n; i++) {
-        const int whole = static_cast<int>(nudged ? at[i] + F(1e-7) : at[i]);
+        const P x = static_cast<P>(at[i]);
+        const int whole = static_cast<int>(nudged ? x + P(1e-7) : x);
         taps.first[i] = std::clamp(whole, 0, last - 1);
-        taps.part[i] = nudged && whole >= last ? 1 : static_cast<S>(at[i] - taps.first[i]);
+        taps.part[i] = nudged && whole >= last ? 1 : static_cast<S>(x - taps.first[i]);
     }
 }
 
@@ -37,11 +38,11 @@ struct CutOff {
 
 // Draws the pixels from `begin` to `end` with add(a, b, c, d, x, y), where x and y are the weights of b and of c. The size
 // of a pixel is given where the compiler can make use of it.
-template <class T, class ToSample, int size = 0, class F, class S, class Add>
-void addLinearTaps(const Block<F> &block, const LinearTaps<S> &x, const LinearTaps<S> &y, int begin, int end, Add add) {
-    const ptrdiff_t step = block.canvas.srcStep, pixelSize = size ? size : block.canvas.pixelSize;
-    for (int c = 0; c < block.canvas.channels; c++) {
-        const uint8_t *const src = block.canvas.src[c];
+template <class T, class ToSample, int size = 0, class S, class Add>
+void addLinearTaps(const Strip &strip, const LinearTaps<S> &x, const LinearTaps<S> &y, int begin, int end, Add add) {
+    const ptrdiff_t step = strip.canvas.srcStep, pixelSize = size ? size : strip.canvas.pixelSize;
+    for (int c = 0; c < strip.canvas.channels; c++) {
+        const uint8_t *const src = strip.canvas.src[c];
         T taps[2][2 * kBlock];
         for (int i = begin; i < end; i++) {
             const uint8_t *upper = src + y.first[i] * step + x.first[i] * pixelSize, *lower = upper + step;
@@ -50,7 +51,7 @@ void addLinearTaps(const Block<F> &block, const LinearTaps<S> &x, const LinearTa
                 taps[1][2 * i + k] = load<T>(lower + k * pixelSize);
             }
         }
-        uint8_t *const dst = block.dst(c, 0);
+        uint8_t *const dst = strip.dst(c, 0);
         for (int i = begin; i < end; i++) {
             const S sum = add(S(taps[0][2 * i]), S(taps[0][2 * i + 1]), S(taps[1][2 * i]), S(taps[1][2 * i + 1]),
                               x.part[i], y.part[i]);
@@ -80,8 +81,8 @@ void sampleLinearWide(const Block<F> &block) {
     constexpr bool nudged = kVariant < 2;
     constexpr bool half = sizeof(T) == 1;
     LinearTaps<double> x, y;
-    findLinearTaps<nudged>(block.x, block.n, block.canvas.lastX, x);
-    findLinearTaps<nudged>(block.y, block.n, block.canvas.lastY, y);
+    findLinearTaps<F, nudged>(block.x, block.n, block.canvas.lastX, x);
+    findLinearTaps<F, nudged>(block.y, block.n, block.canvas.lastY, y);
     const auto draw = [&](auto add) { addLinearTaps<T, CutOff>(block, x, y, 0, block.n, add); };
     const bool interleaved = pixelStrideOf(block.canvas.code) > 1;
     if constexpr (rule == Rule::kAffine) {
@@ -107,32 +108,38 @@ void sampleLinearWide(const Block<F> &block) {
 #if KRO_SIMD
 
 // 8-bit affine maps of one channel
-[[gnu::noinline]] inline void sampleLinearSingle(const Block<float> &block) {
+inline void sampleLinearSingle(const Block<double> &block) {
     LinearTaps<float> x, y;
-    findLinearTaps<false>(block.x, block.n, block.canvas.lastX, x);
-    findLinearTaps<false>(block.y, block.n, block.canvas.lastY, y);
+    findLinearTaps<float, false>(block.x, block.n, block.canvas.lastX, x);
+    findLinearTaps<float, false>(block.y, block.n, block.canvas.lastY, y);
     addLinearTaps<uint8_t, CutOff, 1>(block, x, y, 0, block.n,
                                       [](auto... taps) { return betweenTaps<kFused>(taps...) + 0.5f; });
 }
 
-// 16u and 32f
+// 16u and 32f. One channel is weighed: `across` pixels across first, the others down first.
+template <class T>
+[[gnu::noinline]] void drawLinearFloats(const Strip &strip, const LinearTaps<float> &x, const LinearTaps<float> &y,
+                                        int across) {
+    const auto draw = [&](int begin, int end, auto add) {
+        addLinearTaps<T, image::HalfToEven>(strip, x, y, begin, end, add);
+    };
+    if (layoutOf(strip.canvas.code) != kGeomC1)
+        return draw(0, strip.n, [](auto... taps) { return betweenTaps<false>(taps...); });
+    draw(0, across, [](auto... taps) { return weighTaps(taps...); });
+    draw(across, strip.n,
+         [](float a, float b, float c, float d, float x, float y) { return weighTaps(a, c, b, d, y, x); });
+}
+
 template <class T, Rule rule, class F>
 void sampleLinearFloats(const Block<F> &block) {
     LinearTaps<float> x, y;
-    findLinearTaps<false>(block.x, block.n, block.canvas.lastX, x);
-    findLinearTaps<false>(block.y, block.n, block.canvas.lastY, y);
-    const auto draw = [&](int begin, int end, auto add) {
-        addLinearTaps<T, image::HalfToEven>(block, x, y, begin, end, add);
-    };
-    if (layoutOf(block.canvas.code) != kGeomC1)
-        return draw(0, block.n, [](auto... taps) { return betweenTaps<false>(taps...); });
-    // One channel is weighed across first, but down first by the affine map of 16u and for the last pixel of a row.
-    const int across = rule == Rule::kAffine && sizeof(T) == 2       ? 0
-                       : rule == Rule::kPerspective && block.endsRow ? block.n - 1
-                                                                     : block.n;
-    draw(0, across, [](auto... taps) { return weighTaps(taps...); });
-    draw(across, block.n,
-         [](float a, float b, float c, float d, float x, float y) { return weighTaps(a, c, b, d, y, x); });
+    findLinearTaps<F, false>(block.x, block.n, block.canvas.lastX, x);
+    findLinearTaps<F, false>(block.y, block.n, block.canvas.lastY, y);
+    // Down first: affine maps of 16u, and the last pixel of a row without a box
+    drawLinearFloats<T>(block, x, y,
+                        rule == Rule::kAffine && sizeof(T) == 2       ? 0
+                        : rule == Rule::kPerspective && block.endsRow ? block.n - 1
+                                                                      : block.n);
 }
 
 #endif

@@ -25,11 +25,11 @@ namespace kro::KRO_VARIANT::warp {
 }
 
 // Positions add up from pixel to pixel and from row to row: where one lies halfway between two pixels, the last bits
-// decide which is the nearest. F is float for samplers that round them.
-template <class F>
+// decide which is the nearest.
 class AffineMap {
   public:
-    using Position = F;
+    using Position = double;
+    static constexpr bool kSteady = true;  // a position between two others lies between theirs
 
     // The shift moves a row's first position. q6 fuses it for some samplers.
     AffineMap(const WarpRows &rows, double shift, bool fused)
@@ -53,7 +53,7 @@ class AffineMap {
         x = product(c[0], column, rowX) + shift;
         y = product(c[3], column, rowY) + shift;
     }
-    void take(F *atX, F *atY, int n) {
+    void take(double *atX, double *atY, int n) {
         x = takeAxis(x, c[0], lastX, atX, n);
         y = takeAxis(y, c[3], lastY, atY, n);
     }
@@ -61,16 +61,12 @@ class AffineMap {
   private:
     double product(double a, double b, double base) const { return fused ? multiplyAdd(a, b, base) : a * b + base; }
 
-    static double takeAxis(double first, double step, int last, F *at, int n) {
-        double sums[kBlock];
-        double *const out = std::is_same_v<F, double> ? reinterpret_cast<double *>(at) : sums;
-        const double next = addUp(first, step, out, n);
-        // They lie in a row: its ends tell about all.
+    static double takeAxis(double first, double step, int last, double *at, int n) {
+        const double next = addUp(first, step, at, n);
+        // The ends tell about all.
         const auto isNear = [last](double v) { return v >= -2 && v <= last; };
-        if (!isNear(out[0]) || !isNear(out[n - 1]))
-            for (int i = 0; i < n; i++) out[i] = nearImage(out[i], last);
-        if (!std::is_same_v<F, double>)
-            for (int i = 0; i < n; i++) at[i] = static_cast<F>(out[i]);
+        if (!isNear(at[0]) || !isNear(at[n - 1]))
+            for (int i = 0; i < n; i++) at[i] = nearImage(at[i], last);
         return next;
     }
 
@@ -86,6 +82,7 @@ class AffineMap {
 class WarpPerspectiveRowCoords {
   public:
     using Position = Sum;
+    static constexpr bool kSteady = false;  // it may pass the horizon
 
     explicit WarpPerspectiveRowCoords(const WarpRows &rows)
         : c(rows.coeffs), lastX(rows.src.lastX), lastY(rows.src.lastY) {}

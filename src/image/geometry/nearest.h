@@ -27,11 +27,12 @@ template <ToPixel rounding, class F>
 
 template <int size, int written>
 [[gnu::noinline]] void copyPixels(const Canvas &canvas, ptrdiff_t offset, const int *x, const int *y, int n) {
-    for (int k = 0; k < canvas.images(); k++) {
+    const ptrdiff_t step = canvas.srcStep;
+    for (int k = 0, images = canvas.images(); k < images; k++) {
         const uint8_t *src = canvas.src[k];
         uint8_t *dst = canvas.dst[k] + offset;
         for (ptrdiff_t i = 0; i < n; i++)
-            std::memcpy(dst + i * size, src + y[i] * canvas.srcStep + ptrdiff_t{size} * x[i], written);
+            std::memcpy(dst + i * size, src + y[i] * step + ptrdiff_t{size} * x[i], written);
     }
 }
 
