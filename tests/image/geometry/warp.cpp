@@ -6,34 +6,90 @@
 
 #include "core/fpu.h"
 #include "image/geometry/maps.h"
+#include "image/geometry/warps.h"
 #include "testing.h"
 
 namespace {
 
+using kro::GeomLayoutCode;
 using Matrix = std::array<double, 9>;
 
 constexpr int kMethods[] = {kroInterNearest, kroInterLinear, kroInterCubic, kroInterCubicCatmullRom};
 constexpr int kChannels[] = {1, 3, 4};
 constexpr double kInfinity = std::numeric_limits<double>::infinity(), kNaN = std::numeric_limits<double>::quiet_NaN();
 
+// An image of any layout and type. Planes lie one behind the other.
 struct Image {
     ImageSize size;
-    int channels, step;
+    GeomLayoutCode code;
+    int channels, stride, sampleSize, planes, step;  // the stride between pixels in samples
     Guarded<uint8_t> pixels;
+    uint8_t *plane[4];
 
     Image(int width, int height, int channels, int padding = 0)
-        : size{width, height},
-          channels(channels),
-          step(width * channels + padding),
-          pixels(step * (height - 1) + width * channels, padding) {}
+        : Image(GeomLayoutCode(channels == 1   ? kro::kGeomC1
+                               : channels == 3 ? kro::kGeomC3
+                                               : kro::kGeomC4),
+                {width, height}, padding) {}
+    Image(GeomLayoutCode code, ImageSize size, int padding = 0)
+        : size(size),
+          code(code),
+          channels(std::array{1, 3, 3, 3, 4, 4}[code & 7]),
+          stride(std::array{1, 3, 4, 1, 4, 1}[code & 7]),
+          sampleSize(std::array{1, 4, 2, 8}[code >> 3]),
+          planes(isPlanar() ? channels : 1),
+          step(size.width * stride * sampleSize + padding),
+          pixels(planes * (step * (size.height - 1) + size.width * stride * sampleSize), padding) {
+        for (int k = 0; k < planes; k++) plane[k] = pixels.data() + k * (pixels.size() / planes);
+    }
 
+    bool isPlanar() const { return (code & 7) == kro::kGeomP3 || (code & 7) == kro::kGeomP4; }
+    void *data() { return isPlanar() ? static_cast<void *>(plane) : plane[0]; }
     ImageRect all() const { return {0, 0, size.width, size.height}; }
-    int at(int x, int y, int c = 0) const { return pixels[y * step + x * channels + c]; }
-    std::vector<uint8_t> bytes() { return {pixels.data(), pixels.data() + pixels.size()}; }
+    std::vector<uint8_t> bytes() const { return {plane[0], plane[0] + pixels.size()}; }
+
+    uint8_t *sample(int x, int y, int c) const {
+        return plane[isPlanar() ? c : 0] + y * step + (x * stride + (isPlanar() ? 0 : c)) * sampleSize;
+    }
+    template <class F>
+    void withSample(int x, int y, int c, F f) const {
+        uint8_t *p = sample(x, y, c);
+        const auto as = [&](auto v) {
+            std::memcpy(&v, p, sizeof v);
+            f(v);
+            std::memcpy(p, &v, sizeof v);
+        };
+        if (sampleSize == 1) as(uint8_t{});
+        if (sampleSize == 2) as(uint16_t{});
+        if (sampleSize == 4) as(float{});
+        if (sampleSize == 8) as(double{});
+    }
+    double at(int x, int y, int c = 0) const {
+        double value;
+        withSample(x, y, c, [&](auto v) { value = v; });
+        return value;
+    }
+    void set(int x, int y, int c, double value) {
+        withSample(x, y, c, [&](auto &v) { v = static_cast<std::remove_reference_t<decltype(v)>>(value); });
+    }
+    // Small whole numbers, also in alpha
+    void fillRandom(int low, int high) {
+        for (int y = 0; y < size.height; y++)
+            for (int x = 0; x < size.width; x++)
+                for (int c = 0; c < std::max(channels, stride); c++) set(x, y, c, randomBetween(low, high));
+    }
 };
+
+bool isExported(GeomLayoutCode code) { return code == kro::kGeomC1 || code == kro::kGeomC3 || code == kro::kGeomC4; }
+const kro::Warps &current() { return kro::warps(kro::imageDomain.index); }
+
+kro::WarpRequest request(Image &src, ImageRect from, Image &dst, ImageRect to, int method) {
+    return {src.data(), src.size, src.step, from, dst.data(), dst.step, to, src.code, method};
+}
 
 KroStatus rotate(Image &src, ImageRect from, Image &dst, ImageRect to, double angle, double x, double y, int method,
                  bool center = false) {
+    if (!isExported(src.code)) return current().RotateCore(request(src, from, dst, to, method), angle, x, y);
     const auto byOrigin = src.channels == 1   ? kroiRotate_8u_C1R
                           : src.channels == 3 ? kroiRotate_8u_C3R
                                               : kroiRotate_8u_C4R;
@@ -45,6 +101,7 @@ KroStatus rotate(Image &src, ImageRect from, Image &dst, ImageRect to, double an
 }
 
 KroStatus warp(Image &src, ImageRect from, Image &dst, ImageRect to, const Matrix &matrix, int method) {
+    if (!isExported(src.code)) return current().WarpPerspectiveCore(request(src, from, dst, to, method), matrix.data());
     const auto function = src.channels == 1   ? kroiWarpPerspective_8u_C1R
                           : src.channels == 3 ? kroiWarpPerspective_8u_C3R
                                               : kroiWarpPerspective_8u_C4R;
@@ -85,11 +142,11 @@ double valueAt(const Image &src, double x, double y, int c, int method) {
             sum += across.weights[i] * down.weights[j] *
                    src.at(std::clamp<int>(across.first + i, 0, src.size.width - 1),
                           std::clamp<int>(down.first + j, 0, src.size.height - 1), c);
-    return std::clamp(sum, 0.0, 255.0);
+    return src.sampleSize > 2 ? sum : std::clamp(sum, 0.0, src.sampleSize == 1 ? 255.0 : 65535.0);
 }
 
 // Whether a pixel is what its source position should give: to the nearest, but perspective rounds linear down.
-bool isRight(const Image &src, double x, double y, int c, int method, int result, bool roundsDown) {
+bool isRight(const Image &src, double x, double y, int c, int method, double result, bool roundsDown) {
     constexpr double near = 1e-4;  // positions may be floats
     if (method == kroInterNearest) {
         for (double dx : {-near, near})
@@ -100,9 +157,10 @@ bool isRight(const Image &src, double x, double y, int c, int method, int result
         return false;
     }
     const double error = result - valueAt(src, x, y, c, method);
+    if (src.sampleSize > 2) return std::fabs(error) < 0.1;
     if (roundsDown && (method == kroInterLinear)) return error < 0.05 && error > -1.05;
-    // Lagrange takes its weights from steps of 1/512 pixel.
-    return std::fabs(error) < (method == kroInterCubic ? 1.5 : 0.55);
+    // Lagrange takes the weights of bytes from steps of 1/512 pixel.
+    return std::fabs(error) < (method == kroInterCubic && src.sampleSize == 1 ? 1.5 : 0.55);
 }
 
 Matrix inverse(const Matrix &m) {
@@ -114,15 +172,19 @@ Matrix inverse(const Matrix &m) {
 // Draws a random picture with a random region and method, and looks at every pixel of the destination.
 void checkPicture(int variant, const Matrix &matrix, bool perspective,
                   const std::function<KroStatus(Image &, ImageRect, Image &, ImageRect, int)> &draw) {
-    const int channels = kChannels[randomBetween(0, 2)];
+    // Half of them as exported
+    const int exported[] = {kro::kGeomC1, kro::kGeomC3, kro::kGeomC4};
+    const GeomLayoutCode code = randomBetween(0, 1) ? exported[randomBetween(0, 2)]
+                                                    : 8 * randomBetween(0, perspective ? 2 : 3) + randomBetween(0, 5);
     int method = kMethods[randomBetween(0, 3)];
     const bool wide = randomBetween(0, 7) == 0;  // more than one block of pixels
-    Image src(wide ? randomBetween(130, 300) : randomBetween(2, 40), randomBetween(2, wide ? 8 : 40), channels,
+    Image src(code, {wide ? randomBetween(130, 300) : randomBetween(2, 40), randomBetween(2, wide ? 8 : 40)},
               randomBetween(0, 3));
-    Image dst(wide ? 300 : randomBetween(1, 50), randomBetween(1, wide ? 8 : 50), channels, randomBetween(0, 3));
-    src.pixels.fillRandom(0, 255);
-    dst.pixels.fillRandom(0, 255);
-    const std::vector<uint8_t> old = dst.bytes();
+    Image dst(code, {wide ? 300 : randomBetween(1, 50), randomBetween(1, wide ? 8 : 50)}, randomBetween(0, 3));
+    src.fillRandom(0, 255);
+    dst.fillRandom(0, 255);
+    Image old(code, dst.size, dst.step - dst.size.width * dst.stride * dst.sampleSize);
+    std::memcpy(old.plane[0], dst.plane[0], dst.pixels.size());
     const ImageRect from = {randomBetween(0, src.size.width - 2), randomBetween(0, src.size.height - 2),
                             randomBetween(2, 300), randomBetween(2, 300)};
     const int left = randomBetween(0, dst.size.width - 1), top = randomBetween(0, dst.size.height - 1);
@@ -144,14 +206,16 @@ void checkPicture(int variant, const Matrix &matrix, bool perspective,
             const double depth = x < to.x || y < to.y || x >= to.x + to.width || y >= to.y + to.height
                                      ? -1
                                      : std::min({u - from.x, v - from.y, right - u, bottom - v});
-            for (int c = 0; c < channels; c++) {
-                const bool kept = dst.at(x, y, c) == old[y * dst.step + x * channels + c];
+            const bool roundsDown = src.sampleSize == 1 ? perspective && variant > 0 : variant == 0;
+            for (int c = 0; c < src.channels; c++) {
+                const bool kept = dst.at(x, y, c) == old.at(x, y, c);
                 const bool drawn = depth > -1e-6 && isRight(src, std::max(u, 0.0), std::max(v, 0.0), c, method,
-                                                            dst.at(x, y, c), perspective && variant > 0);
+                                                            dst.at(x, y, c), roundsDown);
                 ASSERT_TRUE(depth > 1e-6 ? drawn : kept || drawn)
-                    << "method " << method << ", " << channels << " channels, pixel " << x << ", " << y << " is "
+                    << "method " << method << ", layout " << code << ", pixel " << x << ", " << y << " is "
                     << dst.at(x, y, c) << ", not from " << u << ", " << v;
             }
+            if (src.stride > src.channels) ASSERT_EQ(dst.at(x, y, 3), old.at(x, y, 3)) << "alpha";
         }
 }
 
@@ -164,11 +228,13 @@ TEST(Warp, RotatesAboutThePointsThatItIsTold) {
                 i % 4 ? randomBetween(-500.0, 500.0) : 15 * randomBetween(-30, 30) + (i % 8 ? 0 : 1e-3);
             const double radians = angle * std::acos(-1) / 180, c = std::cos(radians), s = std::sin(radians);
             double x = randomBetween(-5.0, 40.0), y = randomBetween(-5.0, 40.0);
-            const bool center = i % 2;
+            const bool center = i % 2;  // engines for other layouts have no such form
             const Matrix matrix = {c, s, center ? x - x * c - y * s : x, -s, c, center ? y + x * s - y * c : y, 0,
                                    0, 1};
             SCOPED_TRACE("angle " + std::to_string(angle));
             checkPicture(variant, matrix, false, [&](Image &src, ImageRect from, Image &dst, ImageRect to, int method) {
+                if (center && !isExported(src.code))
+                    return current().AffineWarpEngine(request(src, from, dst, to, method), matrix.data());
                 return rotate(src, from, dst, to, angle, x, y, method, center);
             });
         }
@@ -180,7 +246,9 @@ TEST(Warp, DrawsInPerspective) {
         for (int i = 0; i < 300 && !testing::Test::HasFatalFailure(); i++) {
             const auto r = [](double range) { return randomBetween(-range, range); };
             const double size = randomBetween(0.4, 2.0);
-            const Matrix matrix = {size + r(.2), r(.2), r(20), r(.2), size + r(.2), r(20), r(1e-3), r(1e-3), 1};
+            const double across = i % 4 ? size : -size;  // some are mirrored
+            const Matrix matrix = {across + r(.2), r(.2), i % 4 ? r(20) : 30, r(.2), size + r(.2), r(20), r(1e-3),
+                                   r(1e-3),        1};
             checkPicture(variant, matrix, true, [&](Image &src, ImageRect from, Image &dst, ImageRect to, int method) {
                 return warp(src, from, dst, to, matrix, method);
             });
@@ -191,15 +259,16 @@ TEST(Warp, DrawsInPerspective) {
 // Every pixel of the region lands on one of the destination's.
 TEST(Warp, TurnsByWholePixels) {
     forEachVariant([](int) {
-        for (int i = 0; i < 400; i++) {
-            const int channels = kChannels[i % 3], angle = 90 * randomBetween(-7, 7);
+        for (int i = 0; i < 600; i++) {
+            const GeomLayoutCode code = i % 6 + i / 6 % 4 * 8;
+            const int angle = 90 * randomBetween(-7, 7);
             const int c = angle % 360 == 0 ? 1 : angle % 180 == 0 ? -1 : 0;
             const int s = c ? 0 : (angle % 360 + 360) % 360 == 90 ? 1 : -1;
             if (c == 1) continue;
-            Image src(randomBetween(1, 70), randomBetween(1, 70), channels, i % 4);
-            Image dst(randomBetween(1, 70), randomBetween(1, 70), channels, i % 3);
-            src.pixels.fillRandom(0, 255);
-            std::vector<uint8_t> expected = dst.bytes();
+            Image src(code, {randomBetween(1, 70), randomBetween(1, 70)}, i % 4);
+            const ImageSize size = {randomBetween(1, 70), randomBetween(1, 70)};
+            Image dst(code, size, i % 3), expected(code, size, i % 3);
+            src.pixels.fillRandom(0, 255);  // any bytes: floats may be anything
             const ImageRect from = {randomBetween(0, src.size.width / 2), randomBetween(0, src.size.height / 2),
                                     randomBetween(1, 70), randomBetween(1, 70)};
             const int left = randomBetween(0, dst.size.width - 1), top = randomBetween(0, dst.size.height - 1);
@@ -213,11 +282,12 @@ TEST(Warp, TurnsByWholePixels) {
                     const int u = x * c + y * s + xShift, v = y * c - x * s + yShift;
                     if (u < to.x || v < to.y || u >= to.x + to.width || v >= to.y + to.height) continue;
                     any = true;
-                    for (int k = 0; k < channels; k++) expected[v * dst.step + u * channels + k] = src.at(x, y, k);
+                    for (int k = 0; k < src.channels; k++)
+                        std::memcpy(expected.sample(u, v, k), src.sample(x, y, k), src.sampleSize);
                 }
             ASSERT_EQ(rotate(src, from, dst, to, angle, xShift, yShift, 0),
                       any ? kroStatusOk : kroStatusNoRoiIntersection);
-            ASSERT_EQ(dst.bytes(), expected) << angle << ", " << channels << " channels";
+            ASSERT_EQ(dst.bytes(), expected.bytes()) << angle << ", layout " << code;
         }
     });
 }
@@ -258,6 +328,163 @@ TEST(Warp, WeighsBorderPixelsInDouble) {
         for (int i = 0; i < 81; i++) src.pixels.set(i, i % 9 < 4 ? row[i % 9] : 0);
         rotate(src, src.all(), dst, dst.all(), 0, -1.1, 0, kroInterCubicCatmullRom);
         if (variant == 1) EXPECT_EQ(dst.at(0, 0), 99);
+    });
+}
+
+enum class Map { kAffine, kPerspective, kBox };
+
+// Draws a row of n pixels from positions x, x + step, ... of row y, with one of the kernels.
+void drawRow(Image &src, Image &dst, Map map, int method, double x, double y, double step, int n) {
+    const int row = (src.code & 7) + 6 * (src.code >> 3), lastX = src.size.width - 1, lastY = src.size.height - 1;
+    const kro::WarpKernel kernel = map == Map::kAffine ? current().AffineKernelTable[4 * row + method / 2]
+                                   : map == Map::kPerspective
+                                       ? current().WarpPerspectiveKernelTable[4 * row + method / 2]
+                                       : current().WarpPerspectiveKernelTable[72 + 3 * row + method / 2];
+    const auto spanOf = [](const void *n, int32_t) { return kro::WarpSpan{0, *static_cast<const int *>(n) - 1}; };
+    const Matrix coeffs = {step, 0, x, 0, 1, y, 0, 0, 1};
+    kernel({{src.data(), src.step, lastX, lastY},
+            dst.data(),
+            dst.step,
+            0,
+            0,
+            spanOf,
+            &n,
+            coeffs.data(),
+            {0, 0, lastX, lastY}});
+}
+
+// The fourth row of equal ones is sampled.
+TEST(Warp, RoundsAsEachTypeDoes) {
+    using namespace kro;
+    constexpr double kKept = 9;
+    const struct {
+        Map map;
+        GeomLayoutCode code;
+        int method;
+        std::vector<double> row;
+        double x;
+        double expected[3];  // q0, q1, from q2 on
+        double y = 4, step = 1;
+        int pixel = 0, n = 1;
+    } cases[] = {
+        {Map::kAffine, kGeom64f, kroInterNearest, {0, 1, 2, 3}, 2.5, {3, 3, 2}},
+        {Map::kAffine, kGeom16u, kroInterNearest, {0, 1}, 0, {1, 0, 0}, 4, 0.1, 5, 6},
+        {Map::kAffine, kGeom16u, kroInterLinear, {101, 102}, 0.5, {101, 102, 102}},
+        {Map::kPerspective, kGeomP3, kroInterLinear, {0, 1}, 0.5, {1, 0, 0}},
+        {Map::kPerspective, kGeom16u, kroInterCubic, {0, 0, 1, 1}, 1.5, {1, 0, 0}},
+        {Map::kPerspective, kGeom32f, kroInterCubic, {0, 100}, -1, {-600, -600, -600}},
+        {Map::kPerspective, kGeom32f, kroInterCubic, {0, 0, 0, 0, 0, 1}, 8, {0x1p-53, -0x1p-24, -0x1p-24}},
+        {Map::kAffine, kGeom16u, kroInterCubic, {7, 7, 7, 7, 7, 7, 7, 7, 7}, -1.5, {7, kKept, kKept}},
+        {Map::kAffine, kGeom16u, kroInterCubicCatmullRom, {0, 0, 0, 1, 1}, 2.5, {1, 1, 0}},
+        {Map::kPerspective, kGeom16u, kroInterCubicCatmullRom, {0, 0, 0, 1, 1}, 2.5, {1, 1, 0}},
+        {Map::kPerspective, kGeom16u, kroInterCubicCatmullRom, {0, 0, 0, 1, 1}, 2.5, {1, 1, 1}, 0},
+        {Map::kPerspective, kGeom32f, kroInterCubicCatmullRom, {100, 200, 300}, -0.5, {106.25, 106.25, 106.25}},
+        {Map::kAffine, kGeomC1, kroInterCubicCatmullRom, {0, 0, 0, 253, 253}, 2.5, {127, 127, 126}},
+        {Map::kAffine, kGeomC1, kroInterCubicCatmullRom, {0, 0, 0, 253, 253}, 2.5, {127, 127, 127}, 0},
+        {Map::kPerspective, kGeom16u, kroInterLinear, {0, 0, 0, 0, 0, 0, 0, 0, 65535}, 8.5, {65535, 65535, 65535}},
+        {Map::kBox, kGeom8u, kroInterNearest, {7, 7}, -0.25, {kKept, kKept, kKept}},
+        {Map::kBox, kGeom8u, kroInterNearest, {7, 8}, 0, {7, 7, 7}},
+    };
+    forEachVariant([&](int variant) {
+        for (const auto &c : cases) {
+            Image src(c.code, {9, 9}), dst(c.code, {9, 1});
+            for (int i = 0; i < 81; i++)
+                for (int k = 0; k < src.channels; k++)
+                    src.set(i % 9, i / 9, k, i % 9 < int(c.row.size()) ? c.row[i % 9] : 0);
+            dst.fillRandom(kKept, kKept);
+            drawRow(src, dst, c.map, c.method, c.x, c.y, c.step, c.n);
+            for (int k = 0; k < dst.channels; k++)
+                EXPECT_EQ(dst.at(c.pixel, 0, k), c.expected[std::min(variant, 2)]) << "case " << &c - cases;
+        }
+
+        // Pixels of floats go in pairs through the last variants: 7 takes 6 to the border, where tiny values are lost.
+        Image tiny(kGeom32f, {9, 9}), two(kGeom32f, {2, 1});
+        for (int i = 0; i < 81; i++) tiny.set(i % 9, i / 9, 0, 1e-39);
+        drawRow(tiny, two, Map::kAffine, kroInterCubicCatmullRom, 6, 4, 1, 2);
+        EXPECT_EQ(two.at(0, 0) > 0, variant >= 2 && variant <= 4);
+
+        // The last pixel of a row is weighed in another order, also where the row is longer than a block.
+        if (variant == 0) return;
+        Image src(kGeom16u, {9, 9}), dst(kGeom16u, {300, 1});
+        src.set(0, 0, 0, 123);
+        src.set(1, 0, 0, 152);
+        src.set(0, 1, 0, 36);
+        src.set(1, 1, 0, 95);
+        for (int n : {1, 2, 128, 129, 300})
+            for (Map map : {Map::kPerspective, Map::kBox}) {
+                drawRow(src, dst, map, kroInterLinear, .9f, .36f, 0, n);
+                for (int i = 0; i < n; i++) EXPECT_EQ(dst.at(i, 0), map == Map::kBox || i < n - 1 ? 128 : 127) << i;
+            }
+    });
+}
+
+// Row kernels draw what the kernels of whole pictures do, which are tested above.
+TEST(Warp, DrawsRowsByThemselves) {
+    forEachVariant([](int variant) {
+        if (variant == 0) return;
+        const struct {
+            kro::WarpRowKernel kernel;
+            Map map;
+            int method, margin;  // of the box around the image
+        } kernels[] = {{current().WarpRowNearest, Map::kPerspective, kroInterNearest, 0},
+                       {current().WarpRowNearestBox, Map::kBox, kroInterNearest, 0},
+                       {current().WarpRowLinear, Map::kPerspective, kroInterLinear, 0},
+                       {current().WarpRowLinearBox, Map::kBox, kroInterLinear, 0},
+                       {current().WarpRowLagrange, Map::kPerspective, kroInterCubic, 1},
+                       {current().WarpRowLagrange, Map::kBox, kroInterCubic, 0},
+                       {current().WarpRowCatmullRom, Map::kPerspective, kroInterCubicCatmullRom, 1}};
+        for (const auto &k : kernels)
+            for (int i = 0; i < 18 && k.kernel; i++) {
+                const GeomLayoutCode code = i % 6 + i / 6 * 8;
+                const int n = randomBetween(0, 300);
+                Image src(code, {randomBetween(4, 40), 7}), dst(code, {300, 1}), expected(code, {300, 1});
+                src.fillRandom(0, 255);
+                const double first = randomBetween(-3.0, 1.0), y = randomBetween(0.0, 6.0), step = 0.15;
+                std::vector<float> x(n), ys(n, static_cast<float>(y));
+                for (int j = 0; j < n; j++) x[j] = static_cast<float>(step * j + first);
+                drawRow(src, expected, k.map, k.method, first, y, step, n);
+                const int lastX = src.size.width - 1, m = k.margin;
+                k.kernel({code,
+                          {src.data(), src.step, lastX, 6},
+                          dst.data(),
+                          x.data(),
+                          ys.data(),
+                          n,
+                          {-m, -m, lastX + m, 6 + m}});
+                ASSERT_EQ(dst.bytes(), expected.bytes()) << "layout " << code << ", kernel " << &k - kernels;
+            }
+    });
+}
+
+TEST(Warp, DrawsSinglePixels) {
+    forEachVariant([](int variant) {
+        const kro::Warps &w = current();
+        for (int i = 0; i < 24; i++) {
+            const GeomLayoutCode code = i % 6 + i / 6 * 8;
+            Image src(code, {9, 9}), dst(code, {1, 1});
+            src.fillRandom(0, 255);
+            const double x = randomBetween(0.0, 1.0), y = randomBetween(0.0, 1.0);
+            const auto check = [&](kro::WarpPixelRoutine routine, int method, double first) {
+                routine({code & ~7,
+                         src.isPlanar(),
+                         src.data(),
+                         src.step,
+                         dst.data(),
+                         src.stride,
+                         src.channels,
+                         {2, 3, 4, 5},
+                         {3, 4, 5, 6},
+                         x + first,
+                         y + first});
+                for (int c = 0; c < src.channels; c++)
+                    EXPECT_TRUE(isRight(src, 3 + x, 4 + y, c, method, dst.at(0, 0, c), false)) << "layout " << code;
+                if (src.stride > src.channels) EXPECT_EQ(dst.at(0, 0, 3), 0);
+            };
+            check(w.WarpPixelLagrange, kroInterCubic, 0);
+            check(w.WarpPixelCatmullRom, kroInterCubicCatmullRom, 0);
+            if (variant && code < kro::kGeom32f) check(w.WarpPixelLagrangeTable, kroInterCubic, 1);
+            if (variant && code >> 3 == 1) check(w.WarpPixelLagrangePoly, kroInterCubic, 0);
+        }
     });
 }
 
@@ -383,6 +610,23 @@ TEST(Warp, SmoothsSlantedEdges) {
         for (int x = 0; x < 14; x++) EXPECT_EQ(dst.at(x, 1, x % 3), second[x]) << x;
         EXPECT_EQ(dst.at(12, 7), 80);
 
+        // Mirrored, and in a region: there its pixels are the same, and others keep their values.
+        Image mirrored(14, 11, 3), part(14, 11, 3);
+        warp(src, src.all(), mirrored, mirrored.all(), {-1, -.2, 13, 0, 1, 0, 0, 0, 1},
+             kroInterLinear | kroInterSmoothEdge);
+        warp(src, src.all(), part, {2, 3, 10, 4}, slanted, kroInterLinear | kroInterSmoothEdge);
+        for (int y = 0; y < 11; y++)
+            for (int x = 0; x < 14; x++) {
+                EXPECT_NEAR(mirrored.at(13 - x, y), dst.at(x, y), 1) << x << ", " << y;
+                EXPECT_EQ(part.at(x, y), x >= 2 && x < 12 && y >= 3 && y < 7 ? dst.at(x, y) : 0) << x << ", " << y;
+            }
+
+        int16_t samples[8][8] = {};  // The right edge passes 3/8 pixel behind the third one of the second row.
+        samples[1][3] = -100;
+        const double quad[] = {0, 0, 2, 0, 5, 8, 0, 8};
+        current().WarpSmoothEdge(samples, sizeof samples[0], kro::kGeom16s, quad, {0, 0, 7, 7}, true);
+        EXPECT_EQ(samples[1][3], -63);
+
         // Only pixels that the picture left alone change, also where its edge runs through their centres.
         for (int i = 0; i < 60; i++) {
             const double angle = i % 2 ? 45 * (i % 16) : randomBetween(0.0, 360.0);
@@ -494,18 +738,81 @@ TEST(Warp, ChecksItsArgumentsInOrder) {
     });
 }
 
-// Whatever the matrix, a source of one colour gives that colour only, and nothing outside is read or written.
+TEST(Warp, ChecksLayoutsAndPlanes) {
+    forEachVariant([](int) {
+        Image src(kro::kGeomP4, {8, 8}), dst(kro::kGeomP4, {8, 8});
+        const double identity[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, zero[9] = {};
+        kro::WarpRequest r = request(src, src.all(), dst, dst.all(), kroInterLinear);
+        const auto run = [&](const double *coeffs) {
+            const KroStatus affine = current().AffineWarpEngine(r, coeffs);
+            EXPECT_EQ(current().WarpPerspectiveCore(r, coeffs), affine);
+            return affine;
+        };
+        for (GeomLayoutCode code : {-1, 6, 7, 14, 30, 32, 1 << 20}) {
+            r.layoutCode = code;
+            EXPECT_EQ(run(nullptr), kroStatusBadArgument) << code;
+            EXPECT_EQ(current().RotateCore(r, 90, 0, 0), kroStatusBadArgument) << code;
+            EXPECT_EQ(current().RotateCore(r, kNaN, 0, 0), kroStatusBadAngle) << code;
+        }
+        r.layoutCode = kro::kGeom64f;
+        EXPECT_EQ(current().WarpPerspectiveCore(r, identity), kroStatusBadArgument);
+        r.layoutCode = kro::kGeomP4;
+        dst.plane[3] = nullptr;
+        EXPECT_EQ(run(zero), kroStatusNullPointer);
+        EXPECT_EQ(current().RotateCore(r, 90, 0, 7), kroStatusNullPointer);
+        r.interpolation = 3;
+        EXPECT_EQ(run(zero), kroStatusBadInterpolation);
+
+        // Far corners: whether the picture meets the region comes first.
+        Image near(8, 8, 1);
+        r = request(near, near.all(), near, near.all(), kroInterLinear);
+        const double huge[] = {1e20, 0, -1e15, 0, 1e20, -1e15}, far[] = {1, 0, 1e15, 0, 1, 0};
+        EXPECT_EQ(current().AffineWarpEngine(r, huge), kroStatusBadTransform);
+        EXPECT_EQ(current().AffineWarpEngine(r, far), kroStatusNoQuadIntersection);
+    });
+}
+
+// Whatever the matrix, a source of one colour gives that colour only, and nothing outside is read or written. The engines
+// refuse the worst matrices, kernels don't.
 TEST(Warp, StaysInsideItsImages) {
     forEachVariant([](int) {
-        for (int i = 0; i < 2000; i++) {
-            const int channels = kChannels[i % 3];
-            Image src(randomBetween(2, 12), randomBetween(2, 12), channels), dst(30, 30, channels);
-            for (size_t k = 0; k < src.pixels.size(); k++) src.pixels.set(k, 77);
+        for (int i = 0; i < 3000; i++) {
+            const GeomLayoutCode code = i % 2 ? i / 2 % 6 + i / 12 % 3 * 8 : std::array{0, 1, 4}[i / 2 % 3];
+            Image src(code, {randomBetween(4, 12), randomBetween(4, 12)}), dst(code, {30, 30});
+            for (int y = 0; y < src.size.height; y++)
+                for (int x = 0; x < src.size.width; x++)
+                    for (int c = 0; c < src.channels; c++) src.set(x, y, c, 77);
             Matrix matrix;
             for (double &v : matrix)
-                v = i % 2 ? randomBetween(-6, 6) : std::ldexp(randomBetween(-1.0, 1.0), randomBetween(-40, 20));
-            warp(src, src.all(), dst, dst.all(), matrix, kMethods[i % 4]);
-            for (size_t k = 0; k < dst.pixels.size(); k++) ASSERT_TRUE(dst.pixels[k] == 0 || dst.pixels[k] == 77);
+                v = i % 3 ? randomBetween(-6, 6) : std::ldexp(randomBetween(-1.0, 1.0), randomBetween(-40, 20));
+            if (i % 4 < 2) {
+                warp(src, src.all(), dst, dst.all(), matrix, kMethods[i / 4 % 4]);
+            } else {
+                if (i % 5 == 0) matrix[i % 9] = std::array{kNaN, kInfinity, -kInfinity, 1e300}[i / 5 % 4];
+                const bool affine = i % 4 == 2;
+                const int slot = randomBetween(0, affine ? 3 : 6), row = (code & 7) + 6 * (code >> 3);
+                const kro::WarpKernel kernel = affine ? current().AffineKernelTable[4 * row + slot]
+                                               : slot < 4
+                                                   ? current().WarpPerspectiveKernelTable[4 * row + slot]
+                                                   : current().WarpPerspectiveKernelTable[72 + 3 * row + slot - 4];
+                const auto spanOf = [](const void *, int32_t) { return kro::WarpSpan{0, 29}; };
+                const int lastX = src.size.width - 1, lastY = src.size.height - 1;
+                kernel({{src.data(), src.step, lastX, lastY},
+                        dst.data(),
+                        dst.step,
+                        0,
+                        29,
+                        spanOf,
+                        nullptr,
+                        matrix.data(),
+                        {0, 0, lastX, lastY}});
+            }
+            // Positions outside the image extrapolate, floats with rounding errors.
+            for (int y = 0; y < 30; y++)
+                for (int x = 0; x < 30; x++)
+                    for (int c = 0; c < src.channels; c++)
+                        ASSERT_TRUE(dst.at(x, y, c) == 0 || std::fabs(dst.at(x, y, c) - 77) < 0.1)
+                            << "layout " << code << ", case " << i << ": " << dst.at(x, y, c);
         }
     });
 }
