@@ -138,14 +138,19 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
      pSrc, srcSize, srcStep  the whole source image: pixels around the region take part near its edges
      srcRoi                  the region; what lies outside the image is left out
      pDst, dstStep           the destination image, which is not the source
-     dstRoi                  the part of it that may be written
+     dstRoi                  the part of it that may be written. It must lie inside the destination, whose size nobody
+                             tells these functions.
      interpolation           kroInterNearest, kroInterLinear, kroInterCubic or kroInterCubicCatmullRom, also with
-                             kroInterSmoothEdge: then pixels just outside a slanted edge are blended with those inside
+                             kroInterSmoothEdge: then pixels just outside a slanted edge are blended with those inside.
+                             They must hold the background already.
    A pixel is drawn if its centre lies between the centres of the region's outermost pixels; all others keep their
-   values. Images less than 4 pixels wide or high may get linear in place of cubic interpolation.
+   values. Images less than 4 pixels wide or high get linear in place of kroInterCubic, and in perspective in place of
+   kroInterCubicCatmullRom, too.
    After an error or a warning nothing was written:
      kroStatusBadSize             also for a region with a negative x or y
-     kroStatusBadTransform        also for shifts, centres and matrices that are infinite or not a number
+     kroStatusBadInterpolation    also for the flags of resizing
+     kroStatusBadTransform        also for shifts, centres and matrices that are infinite or not a number, or that put a
+                                  corner of the result 10^13 pixels away
      kroStatusRoiTooSmall         the region is less than two pixels wide or high
      kroStatusNoRoiIntersection   the region lies outside the image
      kroStatusNoQuadIntersection  the result lies outside dstRoi */
@@ -153,8 +158,10 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
 /* Rotation by an angle in degrees, counterclockwise as displayed. Rotate turns the image about the centre of its first
    pixel and then shifts it to the right and down; RotateCenter turns it about a point, which stays where it is. Steps
    are in bytes and may be negative, for images that are stored bottom-up.
-   Turns by 90, 180 and 270 degrees with whole shifts copy pixels, whatever the interpolation and however small the
-   region. They return kroStatusNoRoiIntersection also where the result lies outside dstRoi. */
+   Turns by 90, 180 and 270 degrees with whole shifts copy pixels, whatever the interpolation and its flag, and however
+   small the region. They return kroStatusNoRoiIntersection also where the result lies outside dstRoi, as it does after
+   an infinite shift.
+     kroStatusBadAngle  the angle is infinite or not a number */
 KRO_API KroStatus KRO_CALL kroiRotate_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi,
                                              uint8_t *pDst, int32_t dstStep, ImageRect dstRoi, double angle,
                                              double xShift, double yShift, int32_t interpolation);
@@ -178,6 +185,7 @@ KRO_API KroStatus KRO_CALL kroiRotateCenter_8u_C4R(const uint8_t *pSrc, ImageSiz
    w = c6 x + c7 y + c8, where coeffs holds c0 .. c8. Steps are in bytes, at least 1.
    Linear interpolation rounds down, except by the variant for processors without SSE2: each warp darkens the picture
    by half a level on average.
+     kroStatusBadStep       a step is less than 1
      kroStatusBadTransform  also where c8 is 0, and where the horizon, w = 0, touches or crosses the region */
 KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
                                                       ImageRect srcRoi, uint8_t *pDst, int32_t dstStep,
