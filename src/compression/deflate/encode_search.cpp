@@ -24,6 +24,9 @@ struct Match {
     uint32_t distance;
 };
 
+// Positions count modulo 2^32, so a place that many bytes back looks like the current one: distance 0.
+constexpr bool isUsable(uint32_t distance, uint32_t farthest) { return distance - 1 < farthest; }
+
 // Finds literals and matches in the source of one call. Level 0 looks at the last place with the same hash, level 1 at
 // up to 16. Level 2 looks at up to 512, and leaves a match for a longer one that begins a byte later.
 template <int level>
@@ -71,7 +74,7 @@ class Search {
         const uint32_t distance = here - head;
         head = here;
         if (level > 0) {
-            const uint32_t last = here - (distance < kWindowSize ? distance : kWindowSize);
+            const uint32_t last = here - (isUsable(distance, kWindowSize) ? distance : kWindowSize);
             s.links[here % kWindowSize] = last % 65536 | s.links[last % kWindowSize] << 16;
         }
         return distance;
@@ -97,7 +100,7 @@ class Search {
         // A full flush never refers to the first byte.
         const uint32_t here = position(i);
         const uint32_t farthest = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
-        if (distance > farthest || max < kMinMatch || max <= least) return best;
+        if (!isUsable(distance, farthest) || max < kMinMatch || max <= least) return best;
 
         // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
         const uint8_t *const p = src + i;
@@ -120,10 +123,10 @@ class Search {
             tryCandidate();
             if (level == 0 || best.length == max) break;
             distance = static_cast<uint16_t>(here - link);
-            if (distance > farthest) break;
+            if (!isUsable(distance, farthest)) break;
             tryCandidate();
             distance = static_cast<uint16_t>(here - (link >> 16));
-            if (best.length == max || distance > farthest) break;
+            if (best.length == max || !isUsable(distance, farthest)) break;
         }
         return best;
     }

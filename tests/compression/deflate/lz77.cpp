@@ -406,6 +406,11 @@ TEST(LZ77Encoder, MoreThanFourGigabytes) {
             record.windowStart += moved;
             for (uint32_t &head : record.heads) head += moved;
             for (int i = 0; i < 3; i++) ASSERT_EQ(search(data, 0, s.get()), search(data, 0, late.get()));
+
+            // Everything was last seen exactly so long ago.
+            for (uint32_t &head : record.heads) head = record.position;
+            const Bytes label = fromText("label label");
+            ASSERT_EQ(search(label, 0, late.get()), search(label, 0, newEncoder(level).get()));
         }
     });
 }
