@@ -90,8 +90,8 @@ KRO_API KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, 
 KRO_API KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppPairs,
                                              int32_t *pPairCount, int32_t flush, LZ77State *pLZ77State);
 
-/* Names the block type that takes the least room for these pairs. Until a block begins or the search goes on, it keeps
-   to its answer, whatever the pairs. */
+/* Names the block type that takes the least room for these pairs. It keeps to its answer, whatever the pairs, until the
+   search goes on or the block is finished: one may ask before every call of a coder. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SelectHuffMode_8u(const LZ77Pair *pSrc, int32_t srcLen, KroHuffMode *pHuffMode,
                                                            LZ77State *pLZ77State);
 

@@ -2,6 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
+#include "compression/deflate/bit_writer.h"
 #include "compression/deflate/encoder.h"
 
 namespace kro::common {
@@ -16,17 +17,30 @@ class BlockWriter {
     BlockWriter(Encoder &s, uint8_t *dst, int32_t room) : s(s), p(dst), end(dst + room) {}
 
     void put(uint32_t value, int n) {
-        s.bits |= value << s.bitCount;
-        for (s.bitCount += n; s.bitCount >= 8; s.bitCount -= 8, s.bits >>= 8)
-            s.queue[s.queueEnd++] = static_cast<uint8_t>(s.bits);
+        BitWriter queue{s.bits, s.bitCount, s.queue + s.queueEnd};
+        queue.put(value, n);
+        queue.flush();
+        s.bits = static_cast<uint32_t>(queue.bits);
+        s.bitCount = queue.count;
+        s.queueEnd = static_cast<int32_t>(queue.p - s.queue);
     }
-    void fillByte() { put(0, -s.bitCount & 7); }
+    void put(HuffCode c) { put(c.code, c.length); }
     void putWord(uint32_t v) {
         put(v % 65536, 16);
         put(v / 65536, 16);
     }
-    void putHeader(const DynamicBlock &block) {
+    void putBlockHeader(BlockType type, bool isFinal) { put(isFinal | type << 1, 3); }
+    void putCodes(const DynamicBlock &block) {
         for (int i = 0; i < block.headerBits; i += 8) put(block.header[i / 8], std::min(block.headerBits - i, 8));
+    }
+    void putStoredLength(int32_t length) {
+        fillByte();
+        put(length, 16);
+        put(length ^ 0xFFFF, 16);
+    }
+    void fillByte() {
+        put(0, -s.bitCount & 7);
+        s.bitsAtBlockEnd = 0;
     }
 
     // Whether everything found room.
@@ -45,15 +59,16 @@ class BlockWriter {
     }
 
     // Takes pairs as long as there is room for a byte. The last one's bits may have to wait.
-    const LZ77Pair *putPairs(const LZ77Pair *pair, const LZ77Pair *pairsEnd, const BlockCodes &codes) {
-        FastBits fast{s.bits, s.bitCount, p};
-        for (; pair != pairsEnd && end - fast.p >= 16; pair++) {
-            putPair(load<LZ77Pair>(pair), codes, fast);
-            fast.flush();
+    const LZ77Pair *WritePairCodesKernel(const LZ77Pair *pair, const LZ77Pair *pairsEnd, const BlockCodes &codes) {
+        constexpr ptrdiff_t kPairRoom = 16;  // 8 bytes, and what the writer changes behind them
+        BitWriter direct{s.bits, s.bitCount, p};
+        for (; pair != pairsEnd && end - direct.p >= kPairRoom; pair++) {
+            putPair(load<LZ77Pair>(pair), codes, direct);
+            direct.flush();
         }
-        s.bits = static_cast<uint32_t>(fast.bits);
-        s.bitCount = fast.count;
-        p = fast.p;
+        s.bits = static_cast<uint32_t>(direct.bits);
+        s.bitCount = direct.count;
+        p = direct.p;
         for (; pair != pairsEnd && p != end; pair++) {
             putPair(load<LZ77Pair>(pair), codes, *this);
             drain();
@@ -69,33 +84,14 @@ class BlockWriter {
     }
 
   private:
-    // Writes whole registers, where there is room for them.
-    struct FastBits {
-        size_t bits;
-        int count;
-        uint8_t *p;
-
-        void put(uint32_t value, int n) {
-            if (sizeof bits < 8) flush();  // 64 bits hold a pair
-            bits |= static_cast<size_t>(value) << count;
-            count += n;
-        }
-        void flush() {
-            store(p, bits);
-            p += count / 8;
-            bits >>= count / 8 * 8;
-            count %= 8;
-        }
-    };
-
     template <class Writer>
     static void putPair(LZ77Pair v, const BlockCodes &codes, Writer &writer) {
-        const auto putCode = [&](WrittenCode c) { writer.put(c / 32, c % 32); };
+        const auto putCode = [&](HuffCode c) { writer.put(c.code, c.length); };
         if (!v.distance) {
-            putCode(codes.litLens[v.lengthOrLiteral]);
+            putCode(codes.literals[v.lengthOrLiteral]);
             return;
         }
-        putCode(codes.litLens[kFirstLength + v.lengthOrLiteral - kMinMatch]);
+        putCode(codes.lengths[v.lengthOrLiteral - kMinMatch]);
         const int symbol = distanceSymbol(v.distance);
         putCode(codes.distances[symbol]);
         writer.put(v.distance - kDistanceBases[symbol], kDistanceExtraBits[symbol]);
@@ -107,27 +103,26 @@ class BlockWriter {
 
 bool isLast(const Encoder &s, int32_t flush) { return flush == kroFlushFinish && s.pendingInput == 0; }
 
-// Ends the Huffman block that an earlier call left open, if any.
+const BlockCodes &codesOf(const Encoder &s) { return s.blockType == kroHuffModeFixed ? fixedCodes : s.codes; }
+
 void endHuffmanBlock(Encoder &s, BlockWriter &out) {
-    if (s.codedBlock == kNoBlock) return;
-    const WrittenCode end = (s.codedBlock == kroHuffModeFixed ? fixedCodes : s.codes).litLens[kEndOfBlock];
-    out.put(end / 32, end % 32);
-    s.codedBlock = kNoBlock;
+    const HuffCode end = codesOf(s).literals[kEndOfBlock];
+    s.bitsAtBlockEnd = s.bitCount + end.length;
+    out.put(end);
+    s.pairsLeft = 0;
 }
 
-// Begins a block of any type: what was selected is used or void then.
-void beginBlock(Encoder &s, BlockWriter &out, bool final) {
-    endHuffmanBlock(s, out);
-    out.put(final, 1);
-    s.finalBlock = final;
-    s.selectedMode = kNoBlock;
-}
-
-void putStoredLength(BlockWriter &out, int32_t length) {
-    out.put(0, 2);
-    out.fillByte();
-    out.put(length, 16);
-    out.put(length ^ 0xFFFF, 16);
+// Begins a block of any type behind the last one, whose rest may have come to another coder. What was selected is used
+// or void then.
+void beginBlock(Encoder &s, BlockWriter &out, KroHuffMode type, bool isFinal) {
+    if (s.pairsLeft) endHuffmanBlock(s, out);
+    out.putBlockHeader(type == kroHuffModeFixed     ? kFixedBlock
+                       : type == kroHuffModeDynamic ? kDynamicBlock
+                                                    : kStoredBlock,
+                       isFinal);
+    s.blockType = type;
+    s.finalBlock = isFinal;
+    s.huffMode = kNoMode;
 }
 
 KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
@@ -141,10 +136,8 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
     const LZ77Pair *const pairs = *ppSrc;
     const int32_t count = *pSrcLen;
     // A block begins where the caller announced one, or where the rest of another type's block comes to this coder.
-    const bool isOpen = s.codedBlock != kNoBlock, begins = s.blockOpened || (isOpen && s.codedBlock != type && count);
-    const bool isSelected = type == kroHuffModeDynamic && s.selectedMode != kNoBlock && s.selectedPairs == pairs &&
-                            count <= s.selectedCount;
-    if (s.storedLeft || (count && !isOpen && !begins)) return kroStatusError;
+    const bool begins = s.blockStage == kBlockOpened || (count && s.pairsLeft && s.blockType != type);
+    if (s.storedLeft > 0 || (begins ? s.finalBlock && isInBlock(s) : count && !s.pairsLeft)) return kroStatusError;
     if (begins ? !arePairsValid(pairs, count) : count > s.pairsLeft) return kroStatusBadSize;
 
     BlockWriter out(s, *ppDst, *pDstLen);
@@ -153,39 +146,41 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
         return status;
     };
     if (!out.drain()) return finish(kroStatusDestinationFull);
+    s.storedLeft = kNoStoredBlock;
     if (begins) {
-        beginBlock(s, out, isLast(s, flush));
-        if (type == kroHuffModeFixed) {
-            out.put(1, 2);
-        } else {
-            if (!isSelected) buildDynamicBlock(pairs, count, s.selectedBlock);
-            out.putHeader(s.selectedBlock);
+        const bool isSelected = s.huffMode != kNoMode && s.selectedPairs == pairs && count <= s.selectedCount;
+        beginBlock(s, out, type, isLast(s, flush));
+        if (type == kroHuffModeDynamic) {
+            if (!isSelected) BuildDynamicBlockCodes(pairs, count, s.selectedBlock);
+            out.putCodes(s.selectedBlock);
             s.codes = s.selectedBlock.codes;
         }
-        s.blockOpened = s.storedBlock = 0;
-        s.codedBlock = type;
+        s.blockStage = kInBlock;
         out.drain();
     }
-    *ppSrc = out.putPairs(pairs, pairs + count, type == kroHuffModeFixed ? fixedCodes : s.codes);
+    const bool lacksEnd = begins || s.pairsLeft;
+    *ppSrc = out.WritePairCodesKernel(pairs, pairs + count, codesOf(s));
     s.pairsLeft = *pSrcLen = static_cast<int32_t>(pairs + count - *ppSrc);
     if (s.pairsLeft) return finish(kroStatusDestinationFull);
 
     const bool aligns = flush == kroFlushSync || flush == kroFlushFull;
-    if (s.codedBlock != kNoBlock) {
+    if (lacksEnd) {
         endHuffmanBlock(s, out);
         if (aligns && !s.finalBlock) {
-            out.put(0, 1);
-            putStoredLength(out, 0);
+            out.putBlockHeader(kStoredBlock, false);
+            out.putStoredLength(0);
         }
     }
     if (isLast(s, flush) && !s.finalBlock) {
-        // The last block didn't know that it would be the last: an empty fixed one follows.
+        // The last block didn't know that it would be the last: an empty one follows.
         s.finalBlock = 1;
-        out.put(3, 10);
+        out.putBlockHeader(kFixedBlock, true);
+        out.put(fixedCodes.literals[kEndOfBlock]);
     }
     if (s.finalBlock) out.fillByte();
     // Between blocks, what is left can wait for the next one.
     if (!out.drain() && (aligns || s.finalBlock)) return finish(kroStatusDestinationFull);
+    s.blockStage = s.finalBlock ? kStreamEnded : kBetweenBlocks;
     return finish(s.finalBlock ? kroStatusStreamEnd : kroStatusOk);
 }
 
@@ -196,20 +191,25 @@ KroStatus KRO_CALL krosEncodeLZ77SelectHuffMode_8u(const LZ77Pair *pSrc, int32_t
     if (anyNull(pSrc, pHuffMode, pLZ77State)) return kroStatusNullPointer;
     if (srcLen < 0) return kroStatusBadSize;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    if (s.selectedMode == kNoBlock) {
+    if (isInBlock(s)) {
+        *pHuffMode = s.blockType;
+        return kroStatusOk;
+    }
+    if (s.huffMode == kNoMode) {
         if (!arePairsValid(pSrc, srcLen)) return kroStatusBadSize;
         DynamicBlock &block = s.selectedBlock;
-        buildDynamicBlock(pSrc, srcLen, block);
+        BuildDynamicBlockCodes(pSrc, srcLen, block);
+        // Of the header only the whole bytes count, together with the last block's end.
+        const int headerBits = (s.bitsAtBlockEnd + 3 + block.headerBits) / 8 * 8;
         const uint64_t stored = block.storedBits + 32, fixed = block.fixedBits + 3;
-        // Of the header only the whole bytes count.
-        const uint64_t dynamic = block.dynamicBits + 3 + (s.bitCount + 1 + block.headerBits) / 8 * 8;
-        s.selectedMode = stored < std::min(fixed, dynamic) ? kroHuffModeStored
-                         : fixed < dynamic                 ? kroHuffModeFixed
-                                                           : kroHuffModeDynamic;
+        const uint64_t dynamic = block.dynamicBits + 3 + headerBits;
+        s.huffMode = stored < std::min(fixed, dynamic) ? kroHuffModeStored
+                     : fixed < dynamic                 ? kroHuffModeFixed
+                                                       : kroHuffModeDynamic;
         s.selectedPairs = pSrc;
         s.selectedCount = srcLen;
     }
-    *pHuffMode = s.selectedMode;
+    *pHuffMode = s.huffMode;
     return kroStatusOk;
 }
 
@@ -228,25 +228,30 @@ KroStatus KRO_CALL krosEncodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *
     if (anyNull(ppSrc, ppDst, pSrcLen, pDstLen) || anyNull(*ppSrc, *ppDst) || !pLZ77State) return kroStatusNullPointer;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     if (*pDstLen < 0 || *pSrcLen < 0 || *pSrcLen < s.storedLeft) return kroStatusBadSize;
+    const bool begins = s.storedLeft == kNoStoredBlock || *pSrcLen > s.storedLeft;
+    if (begins && s.finalBlock && isInBlock(s)) return kroStatusError;
 
     BlockWriter out(s, *ppDst, *pDstLen);
     KroStatus status = kroStatusDestinationFull;
     while (out.room() && out.drain()) {
-        const int32_t n = static_cast<int32_t>(std::min<ptrdiff_t>(s.storedLeft, out.room()));
-        out.putBytes(*ppSrc, n);
-        *ppSrc += n;
-        *pSrcLen -= n;
-        s.storedLeft -= n;
-        if (s.storedLeft) break;
-        if (s.storedBlock && *pSrcLen == 0 && (s.finalBlock || !isLast(s, flush))) {
-            s.storedBlock = 0;
+        if (s.storedLeft > 0) {
+            const int32_t n = static_cast<int32_t>(std::min<ptrdiff_t>(s.storedLeft, out.room()));
+            out.putBytes(*ppSrc, n);
+            *ppSrc += n;
+            *pSrcLen -= n;
+            s.storedLeft -= n;
+            if (s.storedLeft) break;
+        }
+        if (s.storedLeft == 0 && *pSrcLen == 0 && (s.finalBlock || !isLast(s, flush))) {
+            s.storedLeft = kNoStoredBlock;
+            if (s.finalBlock) s.blockStage = kStreamEnded;
             status = s.finalBlock ? kroStatusStreamEnd : kroStatusOk;
             break;
         }
-        s.storedBlock = 1;
-        s.storedLeft = std::min(*pSrcLen, 65535);
-        beginBlock(s, out, isLast(s, flush) && s.storedLeft == *pSrcLen);
-        putStoredLength(out, s.storedLeft);
+        s.storedLeft = std::min(*pSrcLen, kMaxStoredLength);
+        beginBlock(s, out, kroHuffModeStored, isLast(s, flush) && s.storedLeft == *pSrcLen);
+        out.putStoredLength(s.storedLeft);
+        if (s.blockStage != kBlockOpened) s.blockStage = kBetweenBlocks;
     }
     out.finish(ppDst, pDstLen);
     return status;
@@ -256,14 +261,14 @@ KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ7
     if (anyNull(ppDst, pDstLen, pLZ77State) || !*ppDst) return kroStatusNullPointer;
     if (*pDstLen < 0) return kroStatusBadSize;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    const bool isComplete = s.finalBlock && s.codedBlock == kNoBlock && s.storedLeft == 0;
-    if (s.status != kroLZ77Closing || s.checksumKind < kroChecksumNone || s.checksumKind > kroChecksumCrc32 ||
-        !isComplete)
+    // Of the final block only output that waits for room may be missing.
+    const bool isCoded = s.finalBlock && s.pairsLeft == 0 && s.storedLeft <= 0;
+    if (s.status != kroLZ77Closing || s.checksumKind < kroChecksumNone || s.checksumKind > kroChecksumCrc32 || !isCoded)
         return kroStatusError;
 
     BlockWriter out(s, *ppDst, *pDstLen);
-    const bool isWritten = s.trailerDue && s.queueStart == s.queueEnd;
-    if (!s.trailerDue) {
+    const bool isWritten = s.blockStage == kInTrailer && s.queueStart == s.queueEnd;
+    if (s.blockStage != kInTrailer) {
         if (s.checksumKind == kroChecksumAdler32) {
             out.putWord(__builtin_bswap32(s.checksum));
         } else {
@@ -272,9 +277,10 @@ KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ7
         }
     }
     out.drain();
-    s.trailerDue = !isWritten && out.room() == 0;
+    const bool waits = !isWritten && out.room() == 0;
+    s.blockStage = waits ? kInTrailer : kStreamEnded;
     out.finish(ppDst, pDstLen);
-    return s.trailerDue ? kroStatusDestinationFull : kroStatusOk;
+    return waits ? kroStatusDestinationFull : kroStatusOk;
 }
 
 }  // namespace kro::common

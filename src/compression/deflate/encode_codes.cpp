@@ -1,8 +1,10 @@
+// What a dynamic block is made of, and how much the pairs take in each type of block.
 #include "compression/deflate/encode_codes.h"
 
 #include <algorithm>
 
 #include "compression/deflate/alphabets.h"
+#include "compression/deflate/bit_writer.h"
 #include "compression/huffman_lengths.h"
 
 namespace kro::deflate {
@@ -39,45 +41,45 @@ constexpr DistanceSymbols makeDistanceSymbols() {
     return t;
 }
 
-constexpr WrittenCode writtenCode(unsigned bits, int number) { return bits * 32 + number; }
-constexpr int bitsOf(WrittenCode c) { return c % 32; }
-
-// Turns lengths into codes. `next` has the first code of each length.
-constexpr void assignCodes(WrittenCode *codes, int count, int *next) {
-    for (int i = 0; i < count; i++)
-        if (const int length = codes[i]) {
-            unsigned code = next[length]++, reversed = 0;
-            for (int bit = 0; bit < length; bit++, code >>= 1) reversed = 2 * reversed + code % 2;
-            codes[i] = writtenCode(reversed, length);
-        }
-}
-
-// Replaces the codes of the length symbols by those of the lengths.
-constexpr void spreadLengths(WrittenCode *litLens) {
-    WrittenCode symbols[kLengthSymbols] = {};
-    for (int i = 0; i < kLengthSymbols; i++) symbols[i] = litLens[kFirstLength + i];
-    for (int n = kMinMatch; n <= kMaxMatch; n++) {
-        const int symbol = lengthSymbols.symbols[n], bits = bitsOf(symbols[symbol]);
-        const unsigned extra = n - kLengthBases[symbol];
-        litLens[kFirstLength + n - kMinMatch] =
-            writtenCode(symbols[symbol] / 32 | extra << bits, bits + kLengthExtraBits[symbol]);
+// Makes the canonical codes of these lengths, 0 for symbols without one. `next` has the first code of each length.
+constexpr void assignCodes(const uint32_t *lengths, int count, int *next, HuffCode *codes) {
+    for (int i = 0; i < count; i++) {
+        const int length = lengths[i];
+        unsigned code = length ? next[length]++ : 0, reversed = 0;
+        for (int bit = 0; bit < length; bit++, code >>= 1) reversed = 2 * reversed + code % 2;
+        codes[i].length = length;
+        codes[i].code = reversed;
     }
 }
 
-constexpr BlockCodes makeFixedCodes() {
+constexpr BlockCodes makeBlockCodes(const uint32_t *litLenLengths, int *nextLitLen, const uint32_t *distanceLengths,
+                                    int *nextDistance) {
     BlockCodes codes{};
-    for (int i = 0; i < kLitLenSymbols; i++) codes.litLens[i] = fixedLitLenBits(i);
-    for (WrittenCode &c : codes.distances) c = kFixedDistanceBits;
-    int litLenStart[] = {0, 0, 0, 0, 0, 0, 0, 0, 0x30, 0x190}, distanceStart[] = {0, 0, 0, 0, 0, 0};
-    assignCodes(codes.litLens, kLitLenSymbols, litLenStart);
-    assignCodes(codes.distances, kDistanceSymbols, distanceStart);
-    spreadLengths(codes.litLens);
+    assignCodes(distanceLengths, kDistanceSymbols, nextDistance, codes.distances);
+    HuffCode litLens[kLitLenSymbols] = {};
+    assignCodes(litLenLengths, kLitLenSymbols, nextLitLen, litLens);
+    for (int i = 0; i <= kEndOfBlock; i++) codes.literals[i] = litLens[i];
+    for (int n = kMinMatch; n <= kMaxMatch; n++) {
+        const int symbol = lengthSymbols.symbols[n];
+        const HuffCode c = litLens[kFirstLength + symbol];
+        const unsigned extra = n - kLengthBases[symbol];
+        codes.lengths[n - kMinMatch].length = c.length + kLengthExtraBits[symbol];
+        codes.lengths[n - kMinMatch].code = c.code | extra << c.length;
+    }
     return codes;
 }
 
-// Gives the used symbols codes of up to maxBits: their lengths in `codes`, and in `next` the first code of each length.
-// At least two symbols get one. Returns the number of symbols up to the last of them.
-int buildLengths(SymbolFreq *f, int count, int maxBits, WrittenCode *codes, int *next) {
+constexpr BlockCodes makeFixedCodes() {
+    uint32_t litLens[kLitLenSymbols] = {}, distances[kDistanceSymbols] = {};
+    for (int i = 0; i < kLitLenSymbols; i++) litLens[i] = fixedLitLenBits(i);
+    for (uint32_t &length : distances) length = kFixedDistanceBits;
+    int nextLitLen[] = {0, 0, 0, 0, 0, 0, 0, 0, 0x30, 0x190}, nextDistance[] = {0, 0, 0, 0, 0, 0};
+    return makeBlockCodes(litLens, nextLitLen, distances, nextDistance);
+}
+
+// Gives the used symbols, at least two of them, codes of up to maxBits: stores their lengths, which are 0 before, and in
+// `next` the first code of each length. Returns the number of symbols up to the last used one.
+int BuildHuffmanCodeLengths(SymbolFreq *f, int count, int maxBits, uint32_t *lengths, int *next) {
     // The used symbols move to the front.
     int last = 0;
     for (int high = count - 1; last < high;) {
@@ -96,10 +98,10 @@ int buildLengths(SymbolFreq *f, int count, int maxBits, WrittenCode *codes, int 
     sortByFrequency(f, used);
     SymbolFreq sorted[kLitLenSymbols];
     std::copy(f, f + used, sorted);
-    const int longest = buildCodeLengths(f, used, codes);
+    const int longest = buildCodeLengths(f, used, lengths);
     int codesOf[kLitLenSymbols + 1] = {}, end = 0;
     for (int i = 0; i < used; i++) {
-        codesOf[codes[sorted[i].symbol]]++;
+        codesOf[lengths[sorted[i].symbol]]++;
         end = std::max(end, sorted[i].symbol + 1);
     }
     // Two codes that are too long: one takes the place above them, the other shares that of a shorter code.
@@ -116,34 +118,12 @@ int buildLengths(SymbolFreq *f, int count, int maxBits, WrittenCode *codes, int 
             }
         const SymbolFreq *rarest = sorted;
         for (int n = maxBits; n >= shortest; n--)
-            for (int i = 0; i < codesOf[n]; i++) codes[rarest++->symbol] = n;
+            for (int i = 0; i < codesOf[n]; i++) lengths[rarest++->symbol] = n;
     }
     next[1] = 0;
     for (int n = 1; n < maxBits; n++) next[n + 1] = (next[n] + codesOf[n]) * 2;
     return end;
 }
-
-// Writes the header of a dynamic block.
-class HeaderWriter {
-  public:
-    explicit HeaderWriter(uint8_t *header) : start(header), p(header) {}
-
-    void put(unsigned value, int n) {
-        bits |= value << count;
-        for (count += n; count >= 8; count -= 8, bits >>= 8) *p++ = static_cast<uint8_t>(bits);
-    }
-
-    // Returns the number of bits.
-    int finish() {
-        *p = static_cast<uint8_t>(bits);
-        return static_cast<int>(p - start) * 8 + count;
-    }
-
-  private:
-    uint8_t *const start, *p;
-    unsigned bits = 0;
-    int count = 0;
-};
 
 // Describes code lengths by the symbols of the code-length code: 16 repeats the last one 3 to 6 times, 17 and 18 give 3
 // to 10 and 11 to 138 zeros.
@@ -153,10 +133,10 @@ class LengthRuns {
         for (int i = 0; i < kCodeLengthSymbols; i++) freqs[i] = {i, 0};
     }
 
-    void add(const WrittenCode *lengths, int count) {
-        WrittenCode last = 0;
+    void add(const uint32_t *lengths, int count) {
+        uint32_t last = 0;
         for (int i = 0, n; i < count; i += n) {
-            const WrittenCode length = lengths[i];
+            const uint32_t length = lengths[i];
             const int most = length == 0 ? 138 : length == last ? 6 : 1;
             for (n = 1; n < most && i + n < count && lengths[i + n] == length;) n++;
             if (n < 3)
@@ -171,21 +151,25 @@ class LengthRuns {
         }
     }
 
-    void write(HeaderWriter &header) {
-        WrittenCode codes[kCodeLengthSymbols] = {};
+    // Writes the code-length code, and in it all lengths.
+    void write(BitWriter &out) {
+        uint32_t lengths[kCodeLengthSymbols] = {};
         int next[kMaxCodeBits + 1];
-        buildLengths(freqs, kCodeLengthSymbols, 7, codes, next);
+        BuildHuffmanCodeLengths(freqs, kCodeLengthSymbols, 7, lengths, next);
         int sent = kCodeLengthSymbols;
-        while (codes[kCodeLengthOrder[sent - 1]] == 0) sent--;
-        header.put(sent - 4, 4);
-        for (int i = 0; i < sent; i++) header.put(codes[kCodeLengthOrder[i]], 3);
-        assignCodes(codes, kCodeLengthSymbols, next);
+        while (lengths[kCodeLengthOrder[sent - 1]] == 0) sent--;
+        out.put(sent - 4, 4);
+        for (int i = 0; i < sent; i++) {
+            out.put(lengths[kCodeLengthOrder[i]], 3);
+            out.flush();
+        }
+        HuffCode codes[kCodeLengthSymbols];
+        assignCodes(lengths, kCodeLengthSymbols, next, codes);
         for (int i = 0; i < count; i++) {
-            header.put(codes[runs[i].symbol] / 32, bitsOf(codes[runs[i].symbol]));
-            header.put(runs[i].extra, runs[i].symbol < 16    ? 0
-                                      : runs[i].symbol == 16 ? 2
-                                      : runs[i].symbol == 17 ? 3
-                                                             : 7);
+            const int symbol = runs[i].symbol;
+            out.put(codes[symbol].code, codes[symbol].length);
+            out.put(runs[i].extra, codeLengthExtraBits(symbol));
+            out.flush();
         }
     }
 
@@ -218,7 +202,7 @@ bool arePairsValid(const LZ77Pair *pairs, size_t count) {
     return true;
 }
 
-void buildDynamicBlock(const LZ77Pair *pairs, size_t count, DynamicBlock &block) {
+void BuildDynamicBlockCodes(const LZ77Pair *pairs, size_t count, DynamicBlock &block) {
     uint32_t litLenCounts[kLitLenSymbols] = {}, distanceCounts[kDistanceSymbols] = {};
     block.storedBits = 0;
     for (size_t i = 0; i < count; i++) {
@@ -233,38 +217,36 @@ void buildDynamicBlock(const LZ77Pair *pairs, size_t count, DynamicBlock &block)
         }
     }
 
-    SymbolFreq litLens[kLitLenSymbols], distances[kDistanceSymbols];
-    for (int i = 0; i < kLitLenSymbols; i++) litLens[i] = {i, i == kEndOfBlock ? 1 : litLenCounts[i]};
-    for (int i = 0; i < kDistanceSymbols; i++) distances[i] = {i, distanceCounts[i]};
-    BlockCodes &codes = block.codes = {};
+    SymbolFreq litLenFreqs[kLitLenSymbols], distanceFreqs[kDistanceSymbols];
+    for (int i = 0; i < kLitLenSymbols; i++) litLenFreqs[i] = {i, i == kEndOfBlock ? 1 : litLenCounts[i]};
+    for (int i = 0; i < kDistanceSymbols; i++) distanceFreqs[i] = {i, distanceCounts[i]};
+    uint32_t litLens[kLitLenSymbols] = {}, distances[kDistanceSymbols] = {};  // the lengths of their codes
     int nextLitLen[kMaxCodeBits + 1], nextDistance[kMaxCodeBits + 1];
-    const int litLenEnd = buildLengths(litLens, kLitLenSymbols, kMaxCodeBits, codes.litLens, nextLitLen);
-    const int distanceEnd = buildLengths(distances, kDistanceSymbols, kMaxCodeBits, codes.distances, nextDistance);
+    const int litLenEnd = BuildHuffmanCodeLengths(litLenFreqs, kLitLenSymbols, kMaxCodeBits, litLens, nextLitLen);
+    const int distanceEnd =
+        BuildHuffmanCodeLengths(distanceFreqs, kDistanceSymbols, kMaxCodeBits, distances, nextDistance);
 
     block.fixedBits = block.dynamicBits = 0;
     for (int i = 0; i < kLitLenSymbols; i++) {
         const int extra = i < kFirstLength ? 0 : kLengthExtraBits[i - kFirstLength];
         block.fixedBits += uint64_t{litLenCounts[i]} * (fixedLitLenBits(i) + extra);
-        block.dynamicBits += uint64_t{litLenCounts[i]} * (codes.litLens[i] + extra);
+        block.dynamicBits += uint64_t{litLenCounts[i]} * (litLens[i] + extra);
     }
     for (int i = 0; i < kDistanceSymbols; i++) {
         block.fixedBits += uint64_t{distanceCounts[i]} * (kFixedDistanceBits + kDistanceExtraBits[i]);
-        block.dynamicBits += uint64_t{distanceCounts[i]} * (codes.distances[i] + kDistanceExtraBits[i]);
+        block.dynamicBits += uint64_t{distanceCounts[i]} * (distances[i] + kDistanceExtraBits[i]);
     }
 
-    HeaderWriter header(block.header);
-    header.put(2, 2);
+    BitWriter header{0, 0, block.header};
     header.put(litLenEnd - 257, 5);
     header.put(distanceEnd - 1, 5);
     LengthRuns runs;
-    runs.add(codes.litLens, litLenEnd);
-    runs.add(codes.distances, distanceEnd);
+    runs.add(litLens, litLenEnd);
+    runs.add(distances, distanceEnd);
     runs.write(header);
-    block.headerBits = header.finish();
+    block.headerBits = static_cast<int32_t>(header.p - block.header) * 8 + header.count;
 
-    assignCodes(codes.litLens, litLenEnd, nextLitLen);
-    assignCodes(codes.distances, distanceEnd, nextDistance);
-    spreadLengths(codes.litLens);
+    block.codes = makeBlockCodes(litLens, nextLitLen, distances, nextDistance);
 }
 
 }  // namespace kro::deflate

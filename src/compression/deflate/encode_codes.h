@@ -5,12 +5,16 @@
 
 namespace kro::deflate {
 
-// The bits of a code as they are written, first one lowest, and behind them their number: bits * 32 + number.
-using WrittenCode = uint32_t;
+// A code as it is written: its first bit lowest, then extra bits where they are known.
+struct HuffCode {
+    uint32_t length : 5, code : 27;
+};
 
-// Literals, the block's end and match lengths from 3 on; distance symbols. Those of lengths include the extra bits.
+// The codes of a block, by what they stand for.
 struct BlockCodes {
-    WrittenCode litLens[256 + 1 + 256], distances[30];
+    HuffCode literals[256 + 1];  // and the block's end
+    HuffCode lengths[256];       // of matches, from 3 on, with their extra bits
+    HuffCode distances[30];      // by symbol
 };
 
 extern const BlockCodes fixedCodes;
@@ -18,7 +22,7 @@ extern const BlockCodes fixedCodes;
 // A dynamic block for certain pairs, and how much they take in each type of block, without headers.
 struct DynamicBlock {
     BlockCodes codes;
-    uint8_t header[288];  // without the first bit
+    uint8_t header[296];  // what follows the block's type
     int32_t headerBits;
     uint64_t storedBits, fixedBits, dynamicBits;
 };
@@ -26,7 +30,7 @@ struct DynamicBlock {
 // Whether deflate has codes for these pairs. The functions below count on it.
 bool arePairsValid(const LZ77Pair *pairs, size_t count);
 
-void buildDynamicBlock(const LZ77Pair *pairs, size_t count, DynamicBlock &block);
+void BuildDynamicBlockCodes(const LZ77Pair *pairs, size_t count, DynamicBlock &block);
 
 // By distance - 1 up to 256, then by 256 + (distance - 1) / 128.
 struct DistanceSymbols {

@@ -1,3 +1,10 @@
+// The search for matches. A table has the last position of each hash of three bytes; from there a chain of links leads to
+// earlier ones. Positions count modulo 2^32, and the search measures the gap between two places, their distance less
+// one: then a place 2^32 bytes back isn't taken for the current one but lies too far away.
+//
+// A link holds the last two positions before its own with the same hash, in 16 bits each. That is enough, since a place in
+// the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is a copy from
+// the first one's link, which is overwritten once that place has left the window; but then the search ends at the first.
 #include <cstring>
 
 #include "compression/deflate/checksums.h"
@@ -24,16 +31,13 @@ struct Match {
     uint32_t distance;
 };
 
-// Positions count modulo 2^32, so a place that many bytes back looks like the current one: distance 0.
-constexpr bool isUsable(uint32_t distance, uint32_t farthest) { return distance - 1 < farthest; }
-
 // Finds literals and matches in the source of one call. Level 0 looks at the last place with the same hash, level 1 at
 // up to 16. Level 2 looks at up to 512, and leaves a match for a longer one that begins a byte later.
 template <int level>
-class Search {
+class LZ77Search {
   public:
-    Search(Encoder &s, const uint8_t *src, size_t length, bool fullFlush)
-        : s(s), src(src), window(s.window + (s.position - s.windowStart)), length(length), fullFlush(fullFlush) {}
+    LZ77Search(Encoder &s, const uint8_t *src, size_t length, bool fullFlush)
+        : s(s), src(src), window(s.window + (s.inputPosition - s.windowStart)), length(length), fullFlush(fullFlush) {}
 
     // Returns how many bytes became pairs.
     size_t run(LZ77Pair *&pairs, LZ77Pair *end) {
@@ -46,14 +50,14 @@ class Search {
         };
         Match match{0, 0};  // at i, for level 2 if it was found there ahead of time
         while (i + kTail < length && o < end) {
-            const uint32_t distance = enter(i);
-            if (level < 2 || !match.length) match = find(i, distance, 2);
+            const uint32_t gap = enter(i);
+            if (level < 2 || !match.length) match = find(i, gap, 2);
             if (level < 2) {
                 match.length > 2 ? putMatch(match) : putLiteral();
                 continue;
             }
             const bool good = match.length > 3 || (match.length == 3 && match.distance <= 4096);
-            const Match next = find(i + 1, position(i + 1) - s.heads[hashAt(i + 1)], good ? match.length : 2);
+            const Match next = find(i + 1, position(i) - s.hashHeads[hashAt(i + 1)], good ? match.length : 2);
             if (good && next.length <= match.length) {
                 putMatch(match);
                 match.length = 0;
@@ -67,24 +71,24 @@ class Search {
         return i;
     }
 
-    // Enters a position into the hash table and returns the distance to the last one there.
+    // Enters a position into the tables and returns the gap to the last one with the same hash.
     uint32_t enter(size_t i) {
         const uint32_t here = position(i);
-        uint32_t &head = s.heads[hashAt(i)];
-        const uint32_t distance = here - head;
+        uint32_t &head = s.hashHeads[hashAt(i)];
+        const uint32_t gap = here - 1 - head;
         head = here;
         if (level > 0) {
-            const uint32_t last = here - (isUsable(distance, kWindowSize) ? distance : kWindowSize);
-            s.links[here % kWindowSize] = last % 65536 | s.links[last % kWindowSize] << 16;
+            const uint32_t last = here - 1 - (gap < kWindowSize ? gap : kWindowSize - 1);
+            s.chainLinks[here % kWindowSize] = last % 65536 | s.chainLinks[last % kWindowSize] << 16;
         }
-        return distance;
+        return gap;
     }
 
   private:
     static constexpr size_t kTail = level == 2 ? 3 : 2;  // bytes at the end that no match reaches
     static constexpr int kCandidates = level == 0 ? 1 : level == 1 ? 16 : 512;
 
-    uint32_t position(size_t i) const { return s.position + static_cast<uint32_t>(i); }
+    uint32_t position(size_t i) const { return s.inputPosition + static_cast<uint32_t>(i); }
 
     uint32_t hashAt(size_t i) const {
         const uint8_t *const p = src + i;
@@ -93,25 +97,25 @@ class Search {
     }
 
     // The nearest of the longest matches among the candidates that are longer than `least`.
-    Match find(size_t i, uint32_t distance, int least) const {
+    Match find(size_t i, uint32_t gap, int least) const {
         Match best{least, 0};
         const size_t left = length - i - kTail;
         const int max = left < kMaxMatch ? static_cast<int>(left) : kMaxMatch;
-        // A full flush never refers to the first byte.
         const uint32_t here = position(i);
-        const uint32_t farthest = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
-        if (!isUsable(distance, farthest) || max < kMinMatch || max <= least) return best;
+        // The first gap that is too wide. A full flush never refers to the first byte.
+        const uint32_t tooFar = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
+        if (gap >= tooFar || max < kMinMatch || max <= least) return best;
 
         // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
         const uint8_t *const p = src + i;
         int offset = least == 2 ? 0 : least - 3;
         uint32_t mask = least == 2 ? 0xFFFFFF : 0xFFFFFFFF, wanted = load<uint32_t>(p + offset) & mask;
         const auto tryCandidate = [&] {
-            const uint8_t *const candidate = (distance > i ? window : src) + i - distance;
+            const uint8_t *const candidate = (gap >= i ? window : src) + i - 1 - gap;
             if ((load<uint32_t>(candidate + offset) & mask) != wanted) return;
             const int n = matchLength(p, candidate, max);
             if (n <= best.length) return;
-            best = {n, distance};
+            best = {n, gap + 1};
             if (n == max) return;
             offset = n - 3;
             mask = 0xFFFFFFFF;
@@ -119,14 +123,14 @@ class Search {
         };
         for (int k = 0; k < kCandidates; k += 2) {
             // One link leads to the next two candidates, since it takes longer to load than they.
-            const uint32_t link = level == 0 ? 0 : s.links[(here - distance) % kWindowSize];
+            const uint32_t link = level == 0 ? 0 : s.chainLinks[(here - 1 - gap) % kWindowSize];
             tryCandidate();
             if (level == 0 || best.length == max) break;
-            distance = static_cast<uint16_t>(here - link);
-            if (!isUsable(distance, farthest)) break;
+            gap = static_cast<uint16_t>(here - 1 - link);
+            if (gap >= tooFar) break;
             tryCandidate();
-            distance = static_cast<uint16_t>(here - (link >> 16));
-            if (best.length == max || !isUsable(distance, farthest)) break;
+            gap = static_cast<uint16_t>(here - 1 - (link >> 16));
+            if (best.length == max || gap >= tooFar) break;
         }
         return best;
     }
@@ -141,9 +145,9 @@ constexpr size_t kWindowRoom = sizeof(Encoder::window) - kMaxMatch;  // the star
 
 // Keeps the last bytes of what was searched.
 void remember(Encoder &s, const uint8_t *src, size_t n) {
-    const size_t used = addToWindow(s.window, kWindowRoom, s.position - s.windowStart, src, n);
-    s.position += static_cast<uint32_t>(n);
-    s.windowStart = s.position - static_cast<uint32_t>(used);
+    const size_t used = addToWindow(s.window, kWindowRoom, s.inputPosition - s.windowStart, src, n);
+    s.inputPosition += static_cast<uint32_t>(n);
+    s.windowStart = s.inputPosition - static_cast<uint32_t>(used);
 }
 
 }  // namespace
@@ -161,9 +165,9 @@ KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t 
         for (size_t i = 0; i + 2 < n; i++) search.enter(i);
     };
     if (s.level == 0)
-        enterAll(Search<0>(s, dict, n, false));
+        enterAll(LZ77Search<0>(s, dict, n, false));
     else
-        enterAll(Search<1>(s, dict, n, false));
+        enterAll(LZ77Search<1>(s, dict, n, false));
     remember(s, dict, n);
     return kroStatusOk;
 }
@@ -181,16 +185,16 @@ KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ
         if (fullFlush) clearHistory(s);
         return kroStatusOk;
     }
-    s.selectedMode = kNoBlock;  // it was for other pairs
+    s.huffMode = kNoMode;  // it was for other pairs
 
     const uint8_t *const src = *ppSrc;
     const size_t length = *pSrcLen;
     // Matches may run from the window into the source.
-    std::memcpy(s.window + (s.position - s.windowStart), src, length < kMaxMatch ? length : kMaxMatch);
+    std::memcpy(s.window + (s.inputPosition - s.windowStart), src, length < kMaxMatch ? length : kMaxMatch);
     LZ77Pair *pairs = *ppPairs, *const end = pairs + *pPairCount;
-    const size_t n = s.level == 0   ? Search<0>(s, src, length, fullFlush).run(pairs, end)
-                     : s.level == 1 ? Search<1>(s, src, length, fullFlush).run(pairs, end)
-                                    : Search<2>(s, src, length, fullFlush).run(pairs, end);
+    const size_t n = s.level == 0   ? LZ77Search<0>(s, src, length, fullFlush).run(pairs, end)
+                     : s.level == 1 ? LZ77Search<1>(s, src, length, fullFlush).run(pairs, end)
+                                    : LZ77Search<2>(s, src, length, fullFlush).run(pairs, end);
     if (fullFlush)
         clearHistory(s);
     else

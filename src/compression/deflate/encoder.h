@@ -7,7 +7,17 @@
 
 namespace kro::KRO_VARIANT::deflate {
 
-constexpr KroHuffMode kNoBlock = -1;
+// Where the coders of blocks stand. Stored blocks change it only if they are final.
+enum BlockStage : int32_t {
+    kBetweenBlocks,
+    kBlockOpened,  // the caller announced a block, which begins with the next call of its coder
+    kInBlock,      // a Huffman block has begun, and its coder hasn't returned its end
+    kStreamEnded,
+    kInTrailer  // a part of it waits for room
+};
+
+constexpr KroHuffMode kNoMode = -1;
+constexpr int32_t kNoStoredBlock = -1;
 
 struct Encoder : LZ77State {
     int32_t level, checksumKind;
@@ -15,22 +25,22 @@ struct Encoder : LZ77State {
     int32_t pendingInput;           // source bytes that the last search left
 
     // The search. Positions count the source's bytes modulo 2^32.
-    uint32_t position, windowStart;  // of the next byte, and of the first one in the window
-    uint32_t heads[32768];           // the last position of each hash
-    uint32_t links[32768];  // by position, the one before it with the same hash, and the one before that; 16 bits each
+    uint32_t inputPosition, windowStart;  // of the next byte, and of the first one in the window
+    uint32_t hashHeads[32768];            // the last position of each hash
+    uint32_t chainLinks[32768];           // by position: the two before it with the same hash, the nearer one lower
     uint8_t window[65536];
 
-    // The block coders
-    int32_t blockOpened;              // the caller announced a block, which begins with the next call of its coder
-    KroHuffMode codedBlock;           // the type of the Huffman block whose end is still to come
-    int32_t pairsLeft;                // of that block
-    int32_t storedBlock, storedLeft;  // whether a stored block isn't written yet, and the source that it still needs
-    int32_t finalBlock;               // the last block that began is the stream's last
-    int32_t trailerDue;
-    BlockCodes codes;  // of the last dynamic block
+    BlockStage blockStage;
+    KroHuffMode blockType;  // of the last block that began
+    int32_t finalBlock;     // whether it is the stream's last
+    int32_t pairsLeft;      // of a Huffman block, whose end comes behind them
+    int32_t storedLeft;     // the source that a stored block still needs, or kNoStoredBlock
+    BlockCodes codes;       // of the last dynamic block
+    // The last block's end code and what stands before it in the same byte; 0 if a whole byte ended there.
+    int32_t bitsAtBlockEnd;
 
     // The best type for pairs that aren't coded yet, and what their dynamic block would be
-    KroHuffMode selectedMode;
+    KroHuffMode huffMode;
     const LZ77Pair *selectedPairs;
     int32_t selectedCount;
     DynamicBlock selectedBlock;
@@ -44,10 +54,13 @@ struct Encoder : LZ77State {
     LZ77Pair ownPairs[kEncoderPairs];
 };
 
+// A block in progress keeps its type. If it's the final one, no other can begin.
+inline bool isInBlock(const Encoder &s) { return s.blockStage == kInBlock || s.storedLeft != kNoStoredBlock; }
+
 // Forgets the source so far: nothing matches it any more.
 inline void clearHistory(Encoder &s) {
-    s.position = s.windowStart = 0;
-    for (uint32_t &head : s.heads) head = -static_cast<uint32_t>(kWindowSize);
+    s.inputPosition = s.windowStart = 0;
+    for (uint32_t &head : s.hashHeads) head = -static_cast<uint32_t>(kWindowSize);
 }
 
 }  // namespace kro::KRO_VARIANT::deflate

@@ -47,8 +47,10 @@ void reset(Encoder &s) {
     s.checksum = s.checksumKind == kroChecksumAdler32;
     s.inputBytes = 0;
     s.pendingInput = 0;
-    s.codedBlock = s.selectedMode = kNoBlock;
-    s.pairsLeft = s.storedBlock = s.storedLeft = s.finalBlock = s.trailerDue = 0;
+    if (s.blockStage != kBlockOpened) s.blockStage = kBetweenBlocks;
+    s.finalBlock = s.pairsLeft = s.bitsAtBlockEnd = 0;
+    s.storedLeft = kNoStoredBlock;
+    s.huffMode = kNoMode;
     s.queueStart = s.queueEnd = s.bitCount = 0;
     s.bits = 0;
 }
@@ -58,7 +60,7 @@ void init(Encoder &s, int32_t level, int32_t checksumKind) {
     s.status = kroLZ77Ready;
     s.level = level == 0 || level == 2 ? level : 1;
     s.checksumKind = checksumKind;
-    s.blockOpened = 0;
+    s.blockStage = kBetweenBlocks;
     reset(s);
 }
 
@@ -132,7 +134,7 @@ KroStatus KRO_CALL krosEncodeLZ77SetStatus_8u(int32_t status, LZ77State *pLZ77St
     } else if (status == kroLZ77Coding) {
         s.pairsLen = s.pairsPos;
         s.pairsPos = 0;
-        s.blockOpened = 1;
+        if (!(s.finalBlock && isInBlock(s))) s.blockStage = kBlockOpened;
     }
     return kroStatusOk;
 }

@@ -327,7 +327,7 @@ TEST(LZ77Decoder, StreamsInARow) {
     });
 }
 
-TEST(LZ77Encoder, FindsTheSpecifiedMatches) {
+TEST(LZ77Encoder, FindsTheNearestLongestMatches) {
     forEachVariant([](int variant) {
         for (int i = 0; i < 30; i++) {
             const int level = i % 3;
@@ -402,13 +402,13 @@ TEST(LZ77Encoder, MoreThanFourGigabytes) {
             ASSERT_EQ(search(data, 0, s.get()), search(data, 0, late.get()));
             auto &record = *static_cast<kro::common::deflate::Encoder *>(late.get());
             const uint32_t moved = 0xFFFF0000 - 0x10000;
-            record.position += moved;
+            record.inputPosition += moved;
             record.windowStart += moved;
-            for (uint32_t &head : record.heads) head += moved;
+            for (uint32_t &head : record.hashHeads) head += moved;
             for (int i = 0; i < 3; i++) ASSERT_EQ(search(data, 0, s.get()), search(data, 0, late.get()));
 
             // Everything was last seen exactly so long ago.
-            for (uint32_t &head : record.heads) head = record.position;
+            for (uint32_t &head : record.hashHeads) head = record.inputPosition;
             const Bytes label = fromText("label label");
             ASSERT_EQ(search(label, 0, late.get()), search(label, 0, newEncoder(level).get()));
         }
@@ -422,10 +422,10 @@ TEST(LZ77Encoder, CodeLengths) {
         for (size_t i = 0; i < frequencies.size(); i++)
             pairs.insert(pairs.end(), frequencies[i], {static_cast<uint16_t>(i), 0});
         kro::deflate::DynamicBlock block;
-        kro::deflate::buildDynamicBlock(pairs.data(), pairs.size(), block);
+        kro::deflate::BuildDynamicBlockCodes(pairs.data(), pairs.size(), block);
         std::vector<int> bits;
-        for (size_t i = 0; i < frequencies.size(); i++) bits.push_back(block.codes.litLens[i] % 32);
-        bits.push_back(block.codes.litLens[256] % 32);
+        for (size_t i = 0; i < frequencies.size(); i++) bits.push_back(block.codes.literals[i].length);
+        bits.push_back(block.codes.literals[256].length);
         return bits;
     };
     std::vector<int> fibonacci = {1, 2};
@@ -462,6 +462,95 @@ TEST(LZ77Encoder, Blocks) {
                       fromHex("4a 04 00 00 00 ff ff"));
             EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, farthest, kroFlushFinish, s.get(), room),
                       fromHex("1b bd ff 1f 18 00 ff 01"));
+        }
+    });
+}
+
+TEST(LZ77Encoder, SelectsTheShortestBlock) {
+    const auto literals = [](int count, int first, int different) {
+        Pairs pairs;
+        for (int i = 0; i < count; i++) pairs.push_back({static_cast<uint16_t>(first + i % different), 0});
+        return pairs;
+    };
+    const struct {
+        Pairs pairs;
+        bool isSecond;  // behind a block that ends within a byte
+        KroHuffMode mode;
+    } cases[] = {
+        {{}, false, kroHuffModeFixed},
+        {literals(1, 'A', 1), false, kroHuffModeFixed},
+        {literals(256, 0, 256), false, kroHuffModeStored},
+        {literals(29, 144, 29), false, kroHuffModeFixed},   // as long as stored
+        {literals(16, 'a', 2), false, kroHuffModeDynamic},  // as long as fixed
+        {literals(14, 'a', 1), false, kroHuffModeDynamic},
+        {literals(14, 'a', 1), true, kroHuffModeFixed},
+    };
+    forEachVariant([&](int) {
+        for (const auto &c : cases) {
+            const State s = newEncoder(1);
+            Room<uint8_t> dst(100);
+            if (c.isSecond) {
+                krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+                Source<LZ77Pair> first({{'a', 0}}, 0, 1);
+                krosEncodeLZ77FixedHuff_8u(&first.p, &first.left, &dst.p, &dst.left, kroFlushNone, s.get());
+            }
+            KroHuffMode mode = -1;
+            const LZ77Pair none{};
+            EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(c.pairs.empty() ? &none : c.pairs.data(), c.pairs.size(), &mode,
+                                                      s.get()),
+                      kroStatusOk);
+            EXPECT_EQ(mode, c.mode) << &c - cases;
+        }
+    });
+}
+
+// The final block keeps its type until its end, and nothing comes behind it.
+TEST(LZ77Encoder, FinalBlocks) {
+    const Bytes data = [] {
+        Bytes letters(400);
+        for (size_t i = 0; i < letters.size(); i++) letters[i] = 'a' + i % 4;
+        return letters;
+    }();
+    Pairs pairs;
+    for (const uint8_t letter : data) pairs.push_back({letter, 0});
+    forEachVariant([&](int) {
+        for (const KroHuffMode type : {kroHuffModeFixed, kroHuffModeDynamic, kroHuffModeStored}) {
+            const State s = newEncoder(1);
+            Source<LZ77Pair> block(pairs, 0, pairs.size());
+            Source<uint8_t> raw(data, 0, data.size());
+            const auto code = [&](KroHuffMode type, Room<uint8_t> &dst) {
+                return type == kroHuffModeStored
+                           ? krosEncodeLZ77StoredBlock_8u(&raw.p, &raw.left, &dst.p, &dst.left, kroFlushFinish, s.get())
+                       : type == kroHuffModeFixed ? krosEncodeLZ77FixedHuff_8u(&block.p, &block.left, &dst.p, &dst.left,
+                                                                               kroFlushFinish, s.get())
+                                                  : krosEncodeLZ77DynamicHuff_8u(&block.p, &block.left, &dst.p,
+                                                                                 &dst.left, kroFlushFinish, s.get());
+            };
+            krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+            Bytes stream;
+            KroStatus status;
+            do {
+                Room<uint8_t> dst(125);
+                status = code(type, dst);
+                dst.appendTo(stream);
+                if (status != kroStatusDestinationFull) break;
+                KroHuffMode selected = -1;
+                EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(block.p, block.left, &selected, s.get()), kroStatusOk);
+                EXPECT_EQ(selected, type);
+                krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+                Room<uint8_t> more(125);
+                for (const KroHuffMode other : {kroHuffModeFixed, kroHuffModeDynamic, kroHuffModeStored})
+                    if (other != type && (block.left || other == kroHuffModeStored))
+                        EXPECT_EQ(code(other, more), kroStatusError);
+            } while (!HasFailure());
+            EXPECT_EQ(status, kroStatusStreamEnd);
+            if (type == kroHuffModeDynamic) EXPECT_EQ(stream.size(), 127);
+            EXPECT_TRUE(decode(stream, kWhole, newDecoder().get()).bytes == data);
+
+            Room<uint8_t> dst(10);
+            block.left = 0;
+            EXPECT_EQ(code(kroHuffModeFixed, dst), kroStatusStreamEnd);
+            EXPECT_EQ(dst.used(), 0);
         }
     });
 }
