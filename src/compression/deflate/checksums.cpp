@@ -7,9 +7,9 @@ namespace kro::KRO_VARIANT {
 
 using namespace deflate;
 
-#if KRO_SIMD
-
 namespace {
+
+#if KRO_SIMD
 
 // Vectors of 16 bytes, or 32 with AVX2, which halve the time here
 constexpr int kStep = kVariant == 6 ? 32 : 16;
@@ -25,11 +25,9 @@ inline Longs addBytes(Words v) {
 #endif
 }
 
-}  // namespace
-
 #endif
 
-uint32_t deflate::updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
+uint32_t addToAdler32(uint32_t adler, const uint8_t *p, size_t n) {
     constexpr uint32_t kModulus = 65521;
     constexpr size_t kMost = 4096;  // bytes until a sum may overflow
     uint32_t a = adler & 0xFFFF, b = adler >> 16;
@@ -65,16 +63,15 @@ uint32_t deflate::updateAdler32(uint32_t adler, const uint8_t *p, size_t n) {
 
 #if KRO_VARIANT_INDEX >= 4
 
-namespace {
-
 // Moves x ahead by as many bits as the constants stand for, and adds what is there.
 __attribute__((target("pclmul"))) inline __m128i fold(__m128i x, __m128i constants, __m128i there) {
     const __m128i low = _mm_clmulepi64_si128(x, constants, 0x00), high = _mm_clmulepi64_si128(x, constants, 0x11);
     return _mm_xor_si128(_mm_xor_si128(low, high), there);
 }
 
-// For at least 64 bytes. The constants are powers of x modulo the generator, for both halves of a fold.
-__attribute__((target("pclmul"))) uint32_t crc32ByFolding(uint32_t crc, const uint8_t *p, size_t n) {
+// For at least 64 bytes. The constants are the powers 480 and 544, 96 and 160 of x modulo the generator, for both halves
+// of a fold: with their 32 bits in reverse order, as in the checksum, and shifted left by one.
+__attribute__((target("pclmul"))) uint32_t Crc32Fold(uint32_t crc, const uint8_t *p, size_t n) {
     const __m128i by512 = _mm_set_epi64x(0x1C6E41596, 0x154442BD4), by128 = _mm_set_epi64x(0x0CCAA009E, 0x1751997D0);
     __m128i x0 = _mm_xor_si128(load16Bytes(p), _mm_cvtsi32_si128(static_cast<int>(~crc))), x1 = load16Bytes(p + 16),
             x2 = load16Bytes(p + 32), x3 = load16Bytes(p + 48);
@@ -89,18 +86,33 @@ __attribute__((target("pclmul"))) uint32_t crc32ByFolding(uint32_t crc, const ui
     // What is left has the same checksum as all before it.
     uint8_t folded[16];
     store16Bytes(folded, x0);
-    return crc32ByTables(crc32ByTables(0xFFFFFFFF, folded, 16), p, n);
+    return Crc32SliceBy8(Crc32SliceBy8(0xFFFFFFFF, folded, 16), p, n);
 }
+
+#endif
 
 }  // namespace
 
-#endif
+KroStatus deflate::Adler32Update(const uint8_t *pSrc, int32_t len, uint32_t *pValue) {
+    if (!pValue) return kroStatusNullPointer;
+    if (!pSrc)
+        *pValue = 1;
+    else if (len > 0)
+        *pValue = addToAdler32(*pValue, pSrc, len);
+    return kroStatusOk;
+}
 
-uint32_t deflate::updateCrc32(uint32_t crc, const uint8_t *p, size_t n) {
+KroStatus deflate::Crc32Update(const uint8_t *pSrc, int32_t len, uint32_t *pValue) {
+    if (anyNull(pSrc, pValue)) return kroStatusNullPointer;
+    if (len < 1) return kroStatusBadSize;
 #if KRO_VARIANT_INDEX >= 4
-    if (n >= 64 && HasEnabledCpuFeatures(kroCpuCLMUL)) return crc32ByFolding(crc, p, n);
+    if (len >= 64 && HasEnabledCpuFeatures(kroCpuCLMUL)) {
+        *pValue = Crc32Fold(*pValue, pSrc, len);
+        return kroStatusOk;
+    }
 #endif
-    return crc32ByTables(crc, p, n);
+    *pValue = Crc32SliceBy8(*pValue, pSrc, len);
+    return kroStatusOk;
 }
 
 }  // namespace kro::KRO_VARIANT

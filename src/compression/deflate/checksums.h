@@ -6,7 +6,7 @@
 namespace kro::deflate {
 
 // CRC-32 on any processor
-uint32_t crc32ByTables(uint32_t crc, const uint8_t *p, size_t n);
+uint32_t Crc32SliceBy8(uint32_t crc, const uint8_t *p, size_t n);
 
 }  // namespace kro::deflate
 
@@ -14,8 +14,9 @@ namespace kro::KRO_VARIANT::deflate {
 
 using namespace kro::deflate;
 
-// Each adds n bytes to the checksum of what came before. Streams begin with 1 for Adler-32 and 0 for CRC-32.
-uint32_t updateAdler32(uint32_t adler, const uint8_t *p, size_t n);
-uint32_t updateCrc32(uint32_t crc, const uint8_t *p, size_t n);
+// These add bytes to the checksum of what came before. Streams begin with 1 for Adler-32, which a null source restores,
+// and with 0 for CRC-32.
+KroStatus Adler32Update(const uint8_t *pSrc, int32_t len, uint32_t *pValue);
+KroStatus Crc32Update(const uint8_t *pSrc, int32_t len, uint32_t *pValue);
 
 }  // namespace kro::KRO_VARIANT::deflate

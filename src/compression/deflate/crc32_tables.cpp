@@ -27,7 +27,7 @@ constexpr CrcTables tables = makeCrcTables();
 
 }  // namespace
 
-uint32_t crc32ByTables(uint32_t crc, const uint8_t *p, size_t n) {
+uint32_t Crc32SliceBy8(uint32_t crc, const uint8_t *p, size_t n) {
     const auto &t = tables.after;
     crc = ~crc;
     for (; n >= 8; p += 8, n -= 8) {

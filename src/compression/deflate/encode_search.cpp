@@ -200,10 +200,11 @@ KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ
     else
         remember(s, src, n);
 
-    if (s.checksumKind == kroChecksumAdler32) s.checksum = updateAdler32(s.checksum, src, n);
-    if (s.checksumKind == kroChecksumCrc32) s.checksum = updateCrc32(s.checksum, src, n);
-    s.inputBytes += static_cast<uint32_t>(n);
-    s.pendingInput = static_cast<int32_t>(length - n);
+    const int32_t consumed = static_cast<int32_t>(n);
+    if (s.checksumKind == kroChecksumAdler32) Adler32Update(src, consumed, &s.checksum);
+    if (s.checksumKind == kroChecksumCrc32) Crc32Update(src, consumed, &s.checksum);
+    s.inputBytes += consumed;
+    s.pendingInput -= consumed;
     *ppSrc += n;
     *pSrcLen = s.pendingInput;
     *ppPairs = pairs;

@@ -1,6 +1,20 @@
+#include "compression/deflate/checksums.h"
 #include "compression/deflate/decoder.h"
 #include "compression/deflate/encoder.h"
 #include "streams.h"
+
+#define DECLARE_CHECKSUMS(variant)                          \
+    namespace kro::variant::deflate {                       \
+    decltype(common::deflate::Adler32Update) Adler32Update; \
+    decltype(common::deflate::Crc32Update) Crc32Update;     \
+    }
+DECLARE_CHECKSUMS(q0)
+DECLARE_CHECKSUMS(q1)
+DECLARE_CHECKSUMS(q2)
+DECLARE_CHECKSUMS(q3)
+DECLARE_CHECKSUMS(q4)
+DECLARE_CHECKSUMS(q5)
+DECLARE_CHECKSUMS(q6)
 
 namespace {
 
@@ -629,6 +643,39 @@ TEST(LZ77Encoder, Trailer) {
         for (const size_t length : {5552, 5553, 20000}) check(0, length);
         for (uint8_t &v : data) v = randomBetween(0, 255);
         for (size_t length = 1; length < 200; length++) check(length % 17, length);
+    });
+}
+
+TEST(LZ77Encoder, Checksums) {
+    using Update = decltype(&kro::common::deflate::Adler32Update);
+    const Update adler[] = {kro::q0::deflate::Adler32Update, kro::q1::deflate::Adler32Update,
+                            kro::q2::deflate::Adler32Update, kro::q3::deflate::Adler32Update,
+                            kro::q4::deflate::Adler32Update, kro::q5::deflate::Adler32Update,
+                            kro::q6::deflate::Adler32Update};
+    const Update crc[] = {kro::q0::deflate::Crc32Update, kro::q1::deflate::Crc32Update, kro::q2::deflate::Crc32Update,
+                          kro::q3::deflate::Crc32Update, kro::q4::deflate::Crc32Update, kro::q5::deflate::Crc32Update,
+                          kro::q6::deflate::Crc32Update};
+    const uint8_t abc[] = {'a', 'b', 'c'};
+    const struct {
+        const Update *update;
+        const uint8_t *src;
+        int32_t length;
+        uint32_t start;
+        KroStatus status;
+        uint32_t value;
+    } cases[] = {
+        {adler, abc, 3, 1, kroStatusOk, 0x024D0127}, {crc, abc, 3, 0, kroStatusOk, 0x352441C2},
+        {adler, abc, 0, 77, kroStatusOk, 77},        {crc, abc, 0, 77, kroStatusBadSize, 77},
+        {adler, abc, -1, 77, kroStatusOk, 77},       {crc, abc, -1, 77, kroStatusBadSize, 77},
+        {adler, nullptr, 3, 77, kroStatusOk, 1},     {crc, nullptr, 3, 77, kroStatusNullPointer, 77},
+    };
+    forEachVariant([&](int variant) {
+        for (const auto &c : cases) {
+            uint32_t value = c.start;
+            EXPECT_EQ(c.update[variant](c.src, c.length, &value), c.status) << &c - cases;
+            EXPECT_EQ(value, c.value) << &c - cases;
+            EXPECT_EQ(c.update[variant](abc, 3, nullptr), kroStatusNullPointer);
+        }
     });
 }
 
