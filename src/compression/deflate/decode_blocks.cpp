@@ -39,9 +39,8 @@ class BitReader {
         bits &= (uint64_t{1} << count) - 1;
     }
 
-    // Ends the call. What is left when the source ended, or of another decoder's header, starts the next one.
-    void finish(KroStatus status, const uint8_t **ppSrc, int32_t *pSrcLen) {
-        if (status != kroStatusNeedMoreInput && status != kroStatusError) giveBack();
+    // Ends the call. What it holds starts the next one.
+    void finish(const uint8_t **ppSrc, int32_t *pSrcLen) {
         s.bits = bits;
         s.bitCount = count;
         *ppSrc = p;
@@ -56,6 +55,10 @@ class BitReader {
     Decoder &s;
     const uint8_t *const start;
 };
+
+// Whether what a call took and didn't use starts the next one: the item that its source ended in, or the header of
+// another decoder's block. Otherwise it goes back to the source.
+constexpr bool keepsBits(KroStatus status) { return status == kroStatusNeedMoreInput || status == kroStatusError; }
 
 // The destination of a call that writes pairs.
 class PairOutput {
@@ -89,7 +92,7 @@ template <class Output>
 constexpr bool kWritesPairs = std::is_same_v<Output, PairOutput>;
 
 // Bits in a register, filled without a branch. Those beyond their count are right too: the next refill adds them again.
-struct FastBits {
+struct BitRegister {
     static constexpr int kWordBits = 8 * sizeof(size_t);
 
     size_t bits;
@@ -110,25 +113,25 @@ struct FastBits {
 
 // An entry's value with its extra bits, which follow its code.
 template <class Bits>
-int extendedValue(DecodeEntry e, Bits bits) {
+int extendedValue(DecodeTableEntry e, Bits bits) {
     return valueOf(e) + static_cast<int>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
 }
 
 // Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller.
 template <class Output>
-KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
-    constexpr bool holdsSymbol = FastBits::kWordBits == 64;
+KroStatus DynamicBlockDecodeKernel(BitReader &in, Output &out, const DecodeTableEntry *tables) {
+    constexpr bool holdsSymbol = BitRegister::kWordBits == 64;
     constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t), kStepItems = 3;  // what a step may read and write
     if (in.end - in.p < kStepSource || out.end - out.p < kStepItems) return kroStatusOk;
     in.giveBack();
-    if (in.count >= FastBits::kWordBits) return kroStatusOk;
+    if (in.count >= BitRegister::kWordBits) return kroStatusOk;
 
-    FastBits b{static_cast<size_t>(in.bits), static_cast<unsigned>(in.count), in.p};
+    BitRegister b{static_cast<size_t>(in.bits), static_cast<unsigned>(in.count), in.p};
     typename Output::Item *o = out.p;
     const uint8_t *const lastSource = in.end - kStepSource;
     typename Output::Item *const lastRoom = out.end - kStepItems;
     const auto litLen = [&] { return tables[b.bits & ((1 << kLitLenFirstBits) - 1)]; };
-    const auto putLiteral = [&](DecodeEntry e) {
+    const auto putLiteral = [&](DecodeTableEntry e) {
         b.skip(takenBits(e));
         o = Output::putLiteral(o, valueOf(e));
     };
@@ -136,7 +139,7 @@ KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
 
     // Each entry is loaded as early as its bits are there: before the refill, and before the match is copied.
     b.refill();
-    DecodeEntry e = litLen();
+    DecodeTableEntry e = litLen();
     do {
         b.refill();
         if (e & kLiteral) {
@@ -197,7 +200,7 @@ KroStatus decodeFast(BitReader &in, Output &out, const DecodeEntry *tables) {
 }
 
 KroStatus endBlock(BitReader &in, Decoder &s) {
-    s.step = kAtBlockHeader;
+    s.decodeMode = kAtBlockHeader;
     if (!s.finalBlock) return kroStatusOk;
     s.streamEnded = 1;
     in.skipToByte();
@@ -206,13 +209,13 @@ KroStatus endBlock(BitReader &in, Decoder &s) {
 
 // Decodes symbols up to the block's end.
 template <class Output>
-KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeEntry *tables, Decoder &s) {
+KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeTableEntry *tables, Decoder &s) {
     for (;;) {
-        if (const KroStatus status = decodeFast(in, out, tables)) return status;
+        if (const KroStatus status = DynamicBlockDecodeKernel(in, out, tables)) return status;
         if (kWritesPairs<Output> && out.full()) return kroStatusDestinationFull;
         // A symbol is used whole or not at all; it takes up to 48 bits.
         in.need(48);
-        const DecodeEntry e = decode<0, kLitLenFirstBits>(tables, in.bits);
+        const DecodeTableEntry e = decode<0, kLitLenFirstBits>(tables, in.bits);
         if (codeBits(e) > in.count) return out.full() ? kroStatusDestinationFull : kroStatusNeedMoreInput;
         if ((e & kBlockEnd) == kBlockEnd) {
             in.skip(codeBits(e));
@@ -227,7 +230,7 @@ KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeEntry *tables, D
         }
         if (takenBits(e) > in.count) return kroStatusNeedMoreInput;
         const uint64_t rest = in.bits >> takenBits(e);
-        const DecodeEntry d = decode<kDistanceTable, kDistanceFirstBits>(tables, rest);
+        const DecodeTableEntry d = decode<kDistanceTable, kDistanceFirstBits>(tables, rest);
         if (takenBits(e) + codeBits(d) > in.count) return kroStatusNeedMoreInput;
         if (d & kSpecial) return kroStatusBadSize;
         if (takenBits(e) + takenBits(d) > in.count) return kroStatusNeedMoreInput;
@@ -239,30 +242,30 @@ KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeEntry *tables, D
 
 // Reads a dynamic block's header from where the last call stopped, and makes the tables.
 KroStatus readCodes(BitReader &in, Decoder &s) {
-    if (s.step == kAtCounts) {
+    if (s.decodeMode == kAtCounts) {
         if (!in.need(14)) return kroStatusNeedMoreInput;
         s.litLenCount = in.take(5) + 257;
         s.distanceCount = in.take(5) + 1;
         s.codeLengthCount = in.take(4) + 4;
         s.lengthsRead = 0;
-        s.step = kInCodeLengthCode;
+        s.decodeMode = kInCodeLengthCode;
     }
-    if (s.step == kInCodeLengthCode) {
+    if (s.decodeMode == kInCodeLengthCode) {
         for (; s.lengthsRead < s.codeLengthCount; s.lengthsRead++) {
             if (!in.need(3)) return kroStatusNeedMoreInput;
             s.codeLengths[kCodeLengthOrder[s.lengthsRead]] = static_cast<uint8_t>(in.take(3));
         }
         for (int i = s.codeLengthCount; i < kCodeLengthSymbols; i++) s.codeLengths[kCodeLengthOrder[i]] = 0;
-        if (!enterCodeLengths(s.codeLengths, s.tables)) return kroStatusBadSize;
+        if (!BuildCodeLengthDecodeTable(s.codeLengths, s.tables)) return kroStatusBadSize;
         s.lengthsRead = 0;
-        s.step = kInCodeLengths;
+        s.decodeMode = kInCodeLengths;
     }
     const int total = s.litLenCount + s.distanceCount;
     while (s.lengthsRead < total) {
-        DecodeEntry e;
+        DecodeTableEntry e;
         while (codeBits(e = decode<kDistanceTable, kCodeLengthFirstBits>(s.tables, in.bits)) > in.count)
             if (!in.need(in.count + 1)) return kroStatusNeedMoreInput;
-        const int symbol = valueOf(e), extra = symbol < 16 ? 0 : symbol == 16 ? 2 : symbol == 17 ? 3 : 7;
+        const int symbol = valueOf(e), extra = codeLengthExtraBits(symbol);
         if (!in.need(codeBits(e) + extra)) return kroStatusNeedMoreInput;
         in.skip(codeBits(e));
         const int times = symbol < 16 ? 1 : in.take(extra) + (symbol == 18 ? 11 : 3);
@@ -270,10 +273,10 @@ KroStatus readCodes(BitReader &in, Decoder &s) {
         const int length = symbol < 16 ? symbol : symbol == 16 ? s.codeLengths[s.lengthsRead - 1] : 0;
         for (int i = 0; i < times; i++) s.codeLengths[s.lengthsRead++] = static_cast<uint8_t>(length);
     }
-    if (!enterLitLens(s.codeLengths, s.litLenCount, s.tables) ||
-        !enterDistances(s.codeLengths + s.litLenCount, s.distanceCount, s.tables))
+    if (!BuildLitLenDecodeTable(s.codeLengths, s.litLenCount, s.tables) ||
+        !BuildDistDecodeTable(s.codeLengths + s.litLenCount, s.distanceCount, s.tables))
         return kroStatusBadSize;
-    s.step = kAtSymbol;
+    s.decodeMode = kAtSymbol;
     return kroStatusOk;
 }
 
@@ -283,28 +286,30 @@ constexpr KroHuffMode kAnyBlock = -1;
 KroStatus readBlockHeader(BitReader &in, Decoder &s, KroHuffMode expected) {
     if (!in.need(3)) return kroStatusNeedMoreInput;
     const int code = in.bits >> 1 & 3;
-    const KroHuffMode type = code == 0 ? kroHuffModeStored : code == 1 ? kroHuffModeFixed : kroHuffModeDynamic;
-    if (code == 3 || (expected != kAnyBlock && expected != type)) return kroStatusError;
+    const KroHuffMode type = code == kStoredBlock  ? kroHuffModeStored
+                             : code == kFixedBlock ? kroHuffModeFixed
+                                                   : kroHuffModeDynamic;
+    if (code > kDynamicBlock || (expected != kAnyBlock && expected != type)) return kroStatusError;
     s.finalBlock = in.take(1);
     in.skip(2);
     s.streamEnded = 0;
     s.blockType = type;
-    s.step = code == 0 ? kAtStoredLength : code == 1 ? kAtSymbol : kAtCounts;
+    s.decodeMode = code == kStoredBlock ? kAtStoredLength : code == kFixedBlock ? kAtSymbol : kAtCounts;
     return kroStatusOk;
 }
 
 // Decodes what is left of a stored block, from its length or from within its bytes.
 template <class Output>
 KroStatus decodeStored(BitReader &in, Output &out, Decoder &s) {
-    constexpr DecoderStep inBytes = kWritesPairs<Output> ? kInStoredPairs : kInStoredBytes;
-    if (s.step != inBytes) {
+    constexpr DecodeMode inBytes = kWritesPairs<Output> ? kInStoredPairs : kInStoredBytes;
+    if (s.decodeMode != inBytes) {
         in.skipToByte();
         if (!in.need(32)) return kroStatusNeedMoreInput;
         const uint32_t lengths = static_cast<uint32_t>(in.bits);
         if ((lengths ^ lengths >> 16) % 65536 != 65535) return kroStatusBadSize;
         in.skip(32);
         s.storedLeft = lengths % 65536;
-        s.step = inBytes;
+        s.decodeMode = inBytes;
     }
     while (s.storedLeft) {
         const bool noSource = in.count == 0 && in.p == in.end;
@@ -325,15 +330,13 @@ KroStatus decodeStored(BitReader &in, Output &out, Decoder &s) {
     return endBlock(in, s);
 }
 
-// Skips to behind the next empty stored block's lengths, where an encoder that flushed began a new block.
-KroStatus findFlush(BitReader &in, Decoder &s) {
+// Skips to the lengths of the next empty stored block, behind which an encoder that flushed began a new block. They stay
+// in the record.
+KroStatus findFlushMarker(BitReader &in) {
     in.skipToByte();
     while (in.need(32)) {
-        const bool found = static_cast<uint32_t>(in.bits) == 0xFFFF0000;
-        in.skip(found ? 32 : 8);
-        if (!found) continue;
-        s.step = kAtBlockHeader;
-        return kroStatusOk;
+        if (static_cast<uint32_t>(in.bits) == 0xFFFF0000) return kroStatusOk;
+        in.skip(8);
     }
     return kroStatusNeedMoreInput;
 }
@@ -354,7 +357,8 @@ KroStatus decodeBuffers(const uint8_t **ppSrc, int32_t *pSrcLen, typename Output
     Output out(s, *ppDst, *pDstLen);
     KroStatus status = out.finishMatch();
     if (!status) status = decode(in, out);
-    in.finish(status, ppSrc, pSrcLen);
+    if (!keepsBits(status)) in.giveBack();
+    in.finish(ppSrc, pSrcLen);
     out.finish(ppDst, pDstLen);
     return status;
 }
@@ -365,16 +369,18 @@ KroStatus decodeHuffmanBlock(KroHuffMode type, const uint8_t **ppSrc, int32_t *p
     if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, kWritesPairs<Output>))
         return status;
     Decoder &s = *static_cast<Decoder *>(pState);
-    const bool seeksFlush = kWritesPairs<Output> && (flush == kroFlushSync || flush == kroFlushFull);
-    if (!seeksFlush) {
-        if (*pDstLen == 0) return kroStatusDestinationFull;
-        if (s.step != kAtBlockHeader && s.blockType != type) return kroStatusError;
+    if (kWritesPairs<Output> && (flush == kroFlushSync || flush == kroFlushFull)) {
+        BitReader in(s, *ppSrc, *pSrcLen);
+        const KroStatus status = findFlushMarker(in);
+        in.finish(ppSrc, pSrcLen);
+        return status;
     }
+    if (*pDstLen == 0) return kroStatusDestinationFull;
+    if (s.decodeMode != kAtBlockHeader && s.blockType != type) return kroStatusError;
     return decodeBuffers<Output>(ppSrc, pSrcLen, ppDst, pDstLen, s, [&](BitReader &in, Output &out) {
-        if (seeksFlush) return findFlush(in, s);
         KroStatus status = kroStatusOk;
-        if (s.step == kAtBlockHeader) status = readBlockHeader(in, s, type);
-        if (!status && s.step != kAtSymbol) status = readCodes(in, s);
+        if (s.decodeMode == kAtBlockHeader) status = readBlockHeader(in, s, type);
+        if (!status && s.decodeMode != kAtSymbol) status = readCodes(in, s);
         return status ? status : decodeSymbols(in, out, type == kroHuffModeFixed ? fixedTables.tables : s.tables, s);
     });
 }
@@ -386,10 +392,11 @@ KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t 
     if (anyNull(ppSrc, pSrcLen, pBlockType, pState) || !*ppSrc) return kroStatusNullPointer;
     if (*pSrcLen < 0) return kroStatusBadSize;
     Decoder &s = *static_cast<Decoder *>(pState);
-    if (s.step == kAtBlockHeader) {
+    if (s.decodeMode == kAtBlockHeader) {
         BitReader in(s, *ppSrc, *pSrcLen);
         const KroStatus status = readBlockHeader(in, s, kAnyBlock);
-        in.finish(status, ppSrc, pSrcLen);
+        if (!keepsBits(status)) in.giveBack();
+        in.finish(ppSrc, pSrcLen);
         if (status) return status;
     }
     *pBlockType = s.blockType;
@@ -421,7 +428,7 @@ KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *
     if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, false)) return status;
     Decoder &s = *static_cast<Decoder *>(pState);
     if (*pDstLen == 0) return kroStatusDestinationFull;
-    if (s.step != kAtStoredLength && s.step != kInStoredBytes) return kroStatusError;
+    if (s.decodeMode != kAtStoredLength && s.decodeMode != kInStoredBytes) return kroStatusError;
     return decodeBuffers<ByteOutput>(ppSrc, pSrcLen, ppDst, pDstLen, s,
                                      [&](BitReader &in, ByteOutput &out) { return decodeStored(in, out, s); });
 }
@@ -430,11 +437,12 @@ KroStatus KRO_CALL krosDecodeLZ77StoredHuff_8u(const uint8_t **ppSrc, int32_t *p
                                                int32_t *pDstLen, LZ77State *pState) {
     if (const KroStatus status = checkBuffers(ppSrc, pSrcLen, ppDst, pDstLen, pState, false)) return status;
     Decoder &s = *static_cast<Decoder *>(pState);
-    if (s.step != kAtBlockHeader && s.step != kAtStoredLengthOfPairs && s.step != kInStoredPairs) return kroStatusError;
+    if (s.decodeMode != kAtBlockHeader && s.decodeMode != kAtStoredLengthOfPairs && s.decodeMode != kInStoredPairs)
+        return kroStatusError;
     return decodeBuffers<PairOutput>(ppSrc, pSrcLen, ppDst, pDstLen, s, [&](BitReader &in, PairOutput &out) {
-        if (s.step == kAtBlockHeader) {
+        if (s.decodeMode == kAtBlockHeader) {
             if (const KroStatus status = readBlockHeader(in, s, kroHuffModeStored)) return status;
-            s.step = kAtStoredLengthOfPairs;
+            s.decodeMode = kAtStoredLengthOfPairs;
         }
         return decodeStored(in, out, s);
     });

@@ -14,7 +14,7 @@ struct Alphabet {
     // A code that leaves patterns unused is accepted with no symbol, or with a single one of up to loneLength bits.
     bool mayBeEmpty;
     int loneLength;
-    DecodeEntry symbols[288];  // without the length of their codes
+    DecodeTableEntry symbols[288];  // without the length of their codes
 };
 
 constexpr Alphabet makeCodeLengths() {
@@ -29,14 +29,14 @@ constexpr Alphabet makeLitLens() {
         a.symbols[i] = i < kEndOfBlock      ? kLiteral | i << 16
                        : i == kEndOfBlock   ? kBlockEnd
                        : i < kLitLenSymbols ? kLengthBases[i - kFirstLength] << 16 | kLengthExtraBits[i - kFirstLength]
-                                            : kNoCode;
+                                            : kInvalidCode;
     return a;
 }
 
 constexpr Alphabet makeDistances() {
     Alphabet a{kDistanceTable, kDistanceFirstBits, kLongDistances, true, 1, {}};
     for (int i = 0; i < 32; i++)
-        a.symbols[i] = i < kDistanceSymbols ? kDistanceBases[i] << 16 | kDistanceExtraBits[i] : kNoCode;
+        a.symbols[i] = i < kDistanceSymbols ? kDistanceBases[i] << 16 | kDistanceExtraBits[i] : kInvalidCode;
     return a;
 }
 
@@ -50,7 +50,7 @@ constexpr unsigned nextCode(unsigned code, int length) {
 }
 
 // Enters a code into its table; false: the lengths form none.
-constexpr bool enterCode(const uint8_t *lengths, int count, const Alphabet &alphabet, DecodeEntry *tables) {
+constexpr bool BuildDecodeTable(const uint8_t *lengths, int count, const Alphabet &alphabet, DecodeTableEntry *tables) {
     int symbolsOf[kMaxCodeBits + 1] = {}, start[kMaxCodeBits + 2] = {};
     for (int i = 0; i < count; i++) symbolsOf[lengths[i]]++;
     int room = 1, longest = 0;
@@ -73,9 +73,9 @@ constexpr bool enterCode(const uint8_t *lengths, int count, const Alphabet &alph
 
     // Each step doubles the table, which repeats the shorter codes, and enters the codes of the next length.
     const int firstBits = alphabet.firstBits;
-    DecodeEntry *const table = tables + alphabet.place;
+    DecodeTableEntry *const table = tables + alphabet.place;
     unsigned code = 0;
-    table[0] = kNoCode;
+    table[0] = kInvalidCode;
     for (int n = 1; n <= firstBits; n++) {
         const int half = 1 << (n - 1);
         for (int i = 0; i < half; i++) table[half + i] = table[i];
@@ -86,12 +86,12 @@ constexpr bool enterCode(const uint8_t *lengths, int count, const Alphabet &alph
     int end = alphabet.longCodes;
     for (int n = firstBits + 1; n <= longest; n++)
         for (int k = symbolsOf[n]; k > 0; k--, code = nextCode(code, n)) {
-            DecodeEntry &link = table[code & ((1u << firstBits) - 1)];
+            DecodeTableEntry &link = table[code & ((1u << firstBits) - 1)];
             if ((link & kLink) != kLink) {
                 link = kLink | end << 16 | moreBits << 8;
-                for (int i = 0; i < 1 << moreBits; i++) tables[end++] = kNoCode;
+                for (int i = 0; i < 1 << moreBits; i++) tables[end++] = kInvalidCode;
             }
-            const DecodeEntry e = entry(n);
+            const DecodeTableEntry e = entry(n);
             for (unsigned i = code >> firstBits; i < 1u << moreBits; i += 1u << (n - firstBits))
                 tables[(link >> 16) + i] = e;
         }
@@ -103,8 +103,8 @@ constexpr FixedTables makeFixedTables() {
     for (int i = 0; i < 288; i++) litLen[i] = fixedLitLenBits(i);
     for (uint8_t &bits : distance) bits = kFixedDistanceBits;
     FixedTables fixed{};
-    enterCode(litLen, 288, litLens, fixed.tables);
-    enterCode(distance, 32, distances, fixed.tables);
+    BuildDecodeTable(litLen, 288, litLens, fixed.tables);
+    BuildDecodeTable(distance, 32, distances, fixed.tables);
     return fixed;
 }
 
@@ -112,16 +112,16 @@ constexpr FixedTables makeFixedTables() {
 
 constexpr FixedTables fixedTables = makeFixedTables();
 
-bool enterCodeLengths(const uint8_t *lengths, DecodeEntry *tables) {
-    return enterCode(lengths, kCodeLengthSymbols, codeLengths, tables);
+bool BuildCodeLengthDecodeTable(const uint8_t *lengths, DecodeTableEntry *tables) {
+    return BuildDecodeTable(lengths, kCodeLengthSymbols, codeLengths, tables);
 }
 
-bool enterLitLens(const uint8_t *lengths, int count, DecodeEntry *tables) {
-    return enterCode(lengths, count, litLens, tables);
+bool BuildLitLenDecodeTable(const uint8_t *lengths, int count, DecodeTableEntry *tables) {
+    return BuildDecodeTable(lengths, count, litLens, tables);
 }
 
-bool enterDistances(const uint8_t *lengths, int count, DecodeEntry *tables) {
-    return enterCode(lengths, count, distances, tables);
+bool BuildDistDecodeTable(const uint8_t *lengths, int count, DecodeTableEntry *tables) {
+    return BuildDecodeTable(lengths, count, distances, tables);
 }
 
 }  // namespace kro::deflate

@@ -10,9 +10,10 @@ namespace kro::deflate {
 //   bits 8 .. 11   how many the code takes alone; in a link, how many more bits find the entry
 //   bits 12 .. 15  what it is
 //   bits 16 .. 31  the literal, the base of a length or distance, or the place of the entries of longer codes
-using DecodeEntry = uint32_t;
+using DecodeTableEntry = uint32_t;
 
-constexpr DecodeEntry kLiteral = 0x8000, kSpecial = 0x4000, kLink = 0x6000, kBlockEnd = 0x5000, kNoCode = 0x4000;
+constexpr DecodeTableEntry kLiteral = 0x8000, kSpecial = 0x4000, kLink = 0x6000, kBlockEnd = 0x5000,
+                           kInvalidCode = 0x4000;
 
 // All tables of a block: an entry for every pattern of a code's first bits, then those of the longer codes. At least
 // two such codes share their first bits, and have room for the longest code. The code-length code, which is only needed
@@ -24,13 +25,13 @@ constexpr int kLongDistances = kLongLitLens + 288 / 2 * (1 << (15 - kLitLenFirst
 constexpr int kDecodeTableSize = kLongDistances + 32 / 2 * (1 << (15 - kDistanceFirstBits));
 
 // These enter the codes whose lengths, 0 to 15 for each symbol, a block's header gives; false: they form no code.
-bool enterCodeLengths(const uint8_t *lengths, DecodeEntry *tables);
-bool enterLitLens(const uint8_t *lengths, int count, DecodeEntry *tables);
-bool enterDistances(const uint8_t *lengths, int count, DecodeEntry *tables);
+bool BuildCodeLengthDecodeTable(const uint8_t *lengths, DecodeTableEntry *tables);
+bool BuildLitLenDecodeTable(const uint8_t *lengths, int count, DecodeTableEntry *tables);
+bool BuildDistDecodeTable(const uint8_t *lengths, int count, DecodeTableEntry *tables);
 
 // The tables of the fixed code.
 struct FixedTables {
-    DecodeEntry tables[kLongLitLens];
+    DecodeTableEntry tables[kLongLitLens];
 };
 extern const FixedTables fixedTables;
 
@@ -40,17 +41,17 @@ namespace kro::KRO_VARIANT::deflate {
 
 using namespace kro::deflate;
 
-constexpr int takenBits(DecodeEntry e) { return e & 63; }
-constexpr int codeBits(DecodeEntry e) { return e >> 8 & 15; }
-constexpr int valueOf(DecodeEntry e) { return e >> 16; }
+constexpr int takenBits(DecodeTableEntry e) { return e & 63; }
+constexpr int codeBits(DecodeTableEntry e) { return e >> 8 & 15; }
+constexpr int valueOf(DecodeTableEntry e) { return e >> 16; }
 
 // The entry for the next bits; it may need more than there are. The first form follows a link.
-inline DecodeEntry longCode(const DecodeEntry *tables, DecodeEntry link, size_t bits, int firstBits) {
+inline DecodeTableEntry longCode(const DecodeTableEntry *tables, DecodeTableEntry link, size_t bits, int firstBits) {
     return tables[valueOf(link) + (bits >> firstBits & ((1 << codeBits(link)) - 1))];
 }
 template <int place, int firstBits>
-inline DecodeEntry decode(const DecodeEntry *tables, size_t bits) {
-    const DecodeEntry e = tables[place + (bits & ((1 << firstBits) - 1))];
+inline DecodeTableEntry decode(const DecodeTableEntry *tables, size_t bits) {
+    const DecodeTableEntry e = tables[place + (bits & ((1 << firstBits) - 1))];
     return (e & kLink) == kLink ? longCode(tables, e, bits, firstBits) : e;
 }
 

@@ -10,7 +10,7 @@
 namespace kro::KRO_VARIANT::deflate {
 
 // Where a decoder stands between calls.
-enum DecoderStep : int32_t {
+enum DecodeMode : int32_t {
     kAtBlockHeader,
     // Dynamic blocks; fixed blocks too are at a symbol
     kAtCounts,
@@ -31,7 +31,7 @@ struct Decoder : LZ77State {
     uint64_t bits;
     int32_t bitCount;
 
-    DecoderStep step;
+    DecodeMode decodeMode;
     KroHuffMode blockType;
     int32_t finalBlock, streamEnded;
     int32_t storedLeft;
@@ -41,7 +41,7 @@ struct Decoder : LZ77State {
     size_t windowFill;                 // bytes in the window, the last one being the last that was decoded
 
     uint8_t codeLengths[288 + 32];
-    DecodeEntry tables[kDecodeTableSize];
+    DecodeTableEntry tables[kDecodeTableSize];
     uint8_t window[kDecoderWindow];
     LZ77Pair ownPairs[kDecoderPairs];
 };
@@ -90,13 +90,13 @@ class ByteOutput {
     uint8_t *p, *const end;
 
   private:
-    struct Block {
+    struct Chunk {
         uint64_t low, high;
     };
 
     // Copies a match if there is room behind it and its source is in one piece.
     bool copyFast(uint8_t *&o, size_t length, size_t distance) const {
-        if (length + sizeof(Block) > static_cast<size_t>(end - o)) return false;
+        if (length + sizeof(Chunk) > static_cast<size_t>(end - o)) return false;
         const size_t written = o - start;
         const uint8_t *from;
         if (distance <= written) {
@@ -108,15 +108,15 @@ class ByteOutput {
             distance = kWindowSize;
         }
         uint8_t *const last = o + length;
-        if (distance >= sizeof(Block) && length > sizeof(Block)) {
+        if (distance >= sizeof(Chunk) && length > sizeof(Chunk)) {
             const uint8_t *const fromLast = from + length;
-            for (; o < last - sizeof(Block); o += sizeof(Block), from += sizeof(Block)) store(o, load<Block>(from));
-            store(last - sizeof(Block), load<Block>(fromLast - sizeof(Block)));
+            for (; o < last - sizeof(Chunk); o += sizeof(Chunk), from += sizeof(Chunk)) store(o, load<Chunk>(from));
+            store(last - sizeof(Chunk), load<Chunk>(fromLast - sizeof(Chunk)));
         } else {
             // Copies more than the match, and puts back what stood behind it.
-            const Block behind = load<Block>(last);
-            if (distance >= sizeof(Block)) {
-                store(o, load<Block>(from));
+            const Chunk behind = load<Chunk>(last);
+            if (distance >= sizeof(Chunk)) {
+                store(o, load<Chunk>(from));
             } else if (distance >= 8) {
                 for (; o < last; o += 8, from += 8) store(o, load<uint64_t>(from));
             } else {
@@ -136,14 +136,22 @@ class ByteOutput {
         if (length && distance > written + history) return kroStatusError;
         s.copyLength = static_cast<int32_t>(length - n);
         s.copyDistance = static_cast<int32_t>(distance);
-        if (distance > written) {
-            const size_t back = distance - written, old = back < n ? back : n;
-            putBytes(s.window + s.windowFill - back, old);
-            n -= old;
-        }
+        if (distance > written) n -= WindowCopyOut(n, distance - written);
+        CopyMatchFromOutput(n, distance);
+        return s.copyLength ? kroStatusDestinationFull : kroStatusOk;
+    }
+
+    // Copies up to n bytes that begin `back` bytes before the window's end, and returns their number.
+    size_t WindowCopyOut(size_t n, size_t back) {
+        if (n > back) n = back;
+        putBytes(s.window + s.windowFill - back, n);
+        return n;
+    }
+
+    // Copies n bytes of this call's own, which may overlap: what is copied twice as often is there for the next step.
+    void CopyMatchFromOutput(size_t n, size_t distance) {
         for (; distance < n; n -= distance, distance *= 2) putBytes(p - distance, distance);
         if (n) putBytes(p - distance, n);
-        return s.copyLength ? kroStatusDestinationFull : kroStatusOk;
     }
 
     // How to repeat up to 7 bytes in 8, and how many of these make whole periods.

@@ -263,7 +263,8 @@ KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ7
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     // Of the final block only output that waits for room may be missing.
     const bool isCoded = s.finalBlock && s.pairsLeft == 0 && s.storedLeft <= 0;
-    if (s.status != kroLZ77Closing || s.checksumKind < kroChecksumNone || s.checksumKind > kroChecksumCrc32 || !isCoded)
+    if (s.statusWord != kroLZ77Closing || s.checksumKind < kroChecksumNone || s.checksumKind > kroChecksumCrc32 ||
+        !isCoded)
         return kroStatusError;
 
     BlockWriter out(s, *ppDst, *pDstLen);

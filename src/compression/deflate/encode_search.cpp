@@ -157,7 +157,7 @@ KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t 
     if (dictLen < 0) return kroStatusBadSize;
     if (dictLen < kMinMatch) return kroStatusOk;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    if (s.status != 0) return kroStatusError;
+    if (s.statusWord != 0) return kroStatusError;
     const size_t n = dictLen < static_cast<int32_t>(kWindowSize) ? dictLen : kWindowSize;
     const uint8_t *const dict = pDict + dictLen - n;
     clearHistory(s);

@@ -1,4 +1,6 @@
 // The records of the deflate encoder and decoder: their life, and what callers read and write in them.
+#include <algorithm>
+
 #include "compression/deflate/decoder.h"
 #include "compression/deflate/encoder.h"
 #include "core/memory.h"
@@ -28,6 +30,7 @@ KroStatus getPairs(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen, c
 
 KroStatus setPairs(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen, LZ77State *pState) {
     if (anyNull(pPairs, pState)) return kroStatusNullPointer;
+    if (pPairs != pState->pairs || pairsLen > pState->pairsRoom) pState->pairsRoom = pairsLen;
     pState->pairs = pPairs;
     pState->pairsPos = pairsPos;
     pState->pairsLen = pairsLen;
@@ -36,7 +39,7 @@ KroStatus setPairs(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen, LZ77Sta
 
 KroStatus getStatus(int32_t *pStatus, const LZ77State *pState) {
     if (anyNull(pStatus, pState)) return kroStatusNullPointer;
-    *pStatus = pState->status;
+    *pStatus = pState->statusWord;
     return kroStatusOk;
 }
 
@@ -57,31 +60,33 @@ void reset(Encoder &s) {
 
 void init(Encoder &s, int32_t level, int32_t checksumKind) {
     s.pairs = s.ownPairs;
-    s.status = kroLZ77Ready;
+    s.pairsRoom = kEncoderPairs;
+    s.statusWord = kroLZ77Ready;
     s.level = level == 0 || level == 2 ? level : 1;
     s.checksumKind = checksumKind;
     s.blockStage = kBetweenBlocks;
     reset(s);
 }
 
-// How many pairs fit behind the record's pointer, which may be the caller's.
+// How many pairs the decoder uses of the array that the record points to, which may be the caller's.
 int32_t pairRoom(const Decoder &s) {
-    return s.pairs == s.ownPairs || s.pairsLen > kDecoderPairs ? kDecoderPairs : s.pairsLen < 0 ? 0 : s.pairsLen;
+    return s.pairs == s.ownPairs ? kDecoderPairs : std::clamp(s.pairsRoom, 0, kDecoderPairs);
 }
 
 void reset(Decoder &s) {
     s.pairsPos = 0;
     s.pairsLen = pairRoom(s);
-    s.status = 0;
+    s.statusWord = 0;
     s.bits = 0;
     s.bitCount = 0;
-    s.step = kAtBlockHeader;
+    s.decodeMode = kAtBlockHeader;
     s.finalBlock = s.streamEnded = s.copyLength = 0;
     s.windowFill = 0;
 }
 
 void init(Decoder &s) {
     s.pairs = s.ownPairs;
+    s.pairsRoom = kDecoderPairs;
     reset(s);
 }
 
@@ -127,7 +132,7 @@ KroStatus KRO_CALL krosEncodeLZ77GetStatus_8u(int32_t *pStatus, const LZ77State 
 KroStatus KRO_CALL krosEncodeLZ77SetStatus_8u(int32_t status, LZ77State *pLZ77State) {
     if (!pLZ77State) return kroStatusNullPointer;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    s.status = status;
+    s.statusWord = status;
     if (status == kroLZ77Searching) {
         s.pairsPos = 0;
         s.pairsLen = kEncoderPairs;
@@ -167,10 +172,11 @@ KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77St
     const Decoder &from = *static_cast<const Decoder *>(pSrcState);
     Decoder &to = *static_cast<Decoder *>(pDstState);
     LZ77Pair *const pairs = to.pairs;
-    const int32_t room = pairRoom(to), count = pairRoom(from) < room ? pairRoom(from) : room;
+    const int32_t room = pairRoom(to), count = std::min(pairRoom(from), room);
     to = from;
     to.pairs = pairs;
-    if (to.pairsLen > room) to.pairsLen = room;
+    to.pairsRoom = room;
+    to.pairsLen = std::min(to.pairsLen, room);
     std::memmove(pairs, from.pairs, count * sizeof *pairs);
     return kroStatusOk;
 }
@@ -190,7 +196,7 @@ KroStatus KRO_CALL krosDecodeLZ77GetStatus_8u(int32_t *pStatus, const LZ77State 
 
 KroStatus KRO_CALL krosDecodeLZ77SetStatus_8u(int32_t status, LZ77State *pState) {
     if (!pState) return kroStatusNullPointer;
-    pState->status = status;
+    pState->statusWord = status;
     return kroStatusOk;
 }
 

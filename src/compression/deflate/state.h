@@ -9,7 +9,8 @@
 struct LZ77State {
     LZ77Pair *pairs;
     int32_t pairsPos, pairsLen;
-    int32_t status;
+    int32_t pairsRoom;  // the greatest length that was set for this array
+    int32_t statusWord;
 };
 
 namespace kro::KRO_VARIANT::deflate {

@@ -250,7 +250,9 @@ TEST(LZ77Decoder, OtherBlocks) {
 TEST(LZ77Decoder, SkipsToTheNextFlush) {
     forEachVariant([](int) {
         const State s = newDecoder();
-        for (const int32_t size : {1, 100}) {
+        for (const auto &[decoder, size] : {std::pair(krosDecodeLZ77DynamicHuff_8u, 1),
+                                            {krosDecodeLZ77FixedHuff_8u, 1},
+                                            {krosDecodeLZ77FixedHuff_8u, 100}}) {
             krosDecodeLZ77Reset_8u(s.get());
             const Bytes stream = fromHex("4a 99 00 00 00 ff ff 4b 04 00");
             KroStatus status;
@@ -258,11 +260,18 @@ TEST(LZ77Decoder, SkipsToTheNextFlush) {
             Room<LZ77Pair> pairs(4);
             do {
                 Source<uint8_t> src(stream, used, size);
-                status = krosDecodeLZ77DynamicHuff_8u(&src.p, &src.left, &pairs.p, &pairs.left, kroFlushSync, s.get());
+                status = decoder(&src.p, &src.left, &pairs.p, &pairs.left, kroFlushSync, s.get());
                 used += src.used();
             } while (status == kroStatusNeedMoreInput && used < stream.size());
             EXPECT_EQ(status, kroStatusOk);
             EXPECT_EQ(used, 7);
+
+            // The point stays found until the state is reset.
+            Source<uint8_t> rest(stream, used, stream.size());
+            EXPECT_EQ(decoder(&rest.p, &rest.left, &pairs.p, &pairs.left, kroFlushFull, s.get()), kroStatusOk);
+            EXPECT_EQ(decoder(&rest.p, &rest.left, &pairs.p, &pairs.left, kroFlushNone, s.get()), kroStatusError);
+            EXPECT_EQ(rest.used(), 0);
+            krosDecodeLZ77Reset_8u(s.get());
             const Decoded d = decode(Bytes(stream.begin() + used, stream.end()), kWholeAsPairs, s.get());
             EXPECT_EQ(d.status, kroStatusStreamEnd);
             EXPECT_TRUE(d.bytes == fromText("a"));
@@ -302,6 +311,7 @@ TEST(LZ77Decoder, CopyState) {
             EXPECT_EQ(length, 100);
             EXPECT_EQ(pairs == few.p, to == copy.get());
         }
+        krosDecodeLZ77SetPairs_8u(few.p, 0, 0, copy.get());  // no pairs, but still their room
         krosDecodeLZ77Reset_8u(copy.get());
         krosDecodeLZ77GetPairs_8u(&pairs, &position, &length, copy.get());
         EXPECT_EQ(std::tuple(pairs, position, length), std::tuple(few.p, 0, 100));
