@@ -255,13 +255,14 @@ KRO_API KroStatus KRO_CALL krosDecodeGITGetSize_8u(int32_t maxLen, int32_t *pSiz
 KRO_API KroStatus KRO_CALL krosDecodeGITInit_8u(int32_t maxDstLen, GITState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeGITInitAlloc_8u(int32_t maxLen, int32_t maxDstLen, GITState **ppState);
 
-/* One block there and back. The destination has the room that the state was made for, and *pDstLen is only written. No
-   stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream doesn't tell it: 0
-   and 1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a little on short
-   blocks, others keep it too.
+/* One block there and back, also in place. The destination has the room that the state was made for, and *pDstLen is
+   only written. No stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream
+   doesn't tell it: 0 and 1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a
+   little on short blocks, others keep it too.
    -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700
    bytes apart, a distance whose code can be too long for any stream.
-   -2: a damaged stream, or the wrong strategy. */
+   -2: a damaged stream, or the wrong strategy.
+   -9: no memory for a copy of the stream, which the decoder needs where its buffers overlap. */
 KRO_API KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
                                             int32_t strategy, GITState *pState);
 KRO_API KroStatus KRO_CALL krosDecodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,

@@ -2,7 +2,7 @@
 #include <algorithm>
 #include <cstring>
 
-#include "core/variant.h"
+#include "core/primitives.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -24,7 +24,7 @@ class SuffixSorter {
 
     void sort() {
         // Valleys in any order are enough to sort the stretches from one to the next.
-        std::fill_n(order, length, 0);
+        ZeroBytes(order, length * sizeof *order);
         findEnds();
         forEachValley([&](int p) { order[--ends[text[p]]] = static_cast<int16_t>(p); });
         induce();
@@ -41,7 +41,7 @@ class SuffixSorter {
         int16_t *position = order + length;
         forEachValley([&](int p) { *--position = static_cast<int16_t>(p); });
         for (int i = 0; i < valleys; i++) order[i] = position[order[i]];
-        std::fill(order + valleys, order + length, 0);
+        ZeroBytes(order + valleys, (length - valleys) * sizeof *order);
         findEnds();
         for (int i = valleys - 1; i >= 0; i--) {
             const int16_t p = order[i];
@@ -72,7 +72,7 @@ class SuffixSorter {
 
     // Where the suffixes of each symbol end.
     void findEnds() {
-        std::fill_n(ends, alphabet, 0);
+        ZeroBytes(ends, alphabet * sizeof *ends);
         for (int p = 0; p < length; p++) ends[text[p]]++;
         for (int c = 1; c < alphabet; c++) ends[c] += ends[c - 1];
     }
@@ -113,7 +113,7 @@ class SuffixSorter {
     int rankStretches(int valleys) {
         // First the lengths, next valley included. Valleys are never neighbours, so half their positions will do.
         int16_t *const lengths = order + valleys;
-        std::fill(lengths, order + length, -1);
+        FillWords16(0xFFFF, lengths, length - valleys);
         int next = -1;
         forEachValley([&](int p) {
             lengths[p / 2] = static_cast<int16_t>(next < 0 ? 0 : next - p + 1);  // 0: ends with the text, equals none
@@ -179,8 +179,8 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     uint8_t *const text = reinterpret_cast<uint8_t *>(order + len);
     // From its least rotation on, the block's suffixes sort like its rotations.
     const int start = findLeastRotation(pSrc, len), unrotated = start ? len - start : 0;
-    std::memcpy(text, pSrc + start, len - start);
-    std::memcpy(text + len - start, pSrc, start);
+    CopyBytes(pSrc + start, text, len - start);
+    CopyBytes(pSrc, text + len - start, start);
     SuffixSorter<uint8_t>(text, len, 256, order, ends).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];
@@ -195,7 +195,7 @@ KroStatus KRO_CALL krosBWTInv_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     if (anyNull(pSrc, pDst, pWork)) return kroStatusNullPointer;
     if (len < 1 || len > kMaxBlock || index < 0 || index >= len) return kroStatusBadSize;
     uint16_t *const rows = alignTables(pWork), *const next = rows + 256, *const afterNext = next + len;
-    std::fill_n(rows, 256, 0);
+    ZeroBytes(rows, 256 * sizeof *rows);
     for (int i = 0; i < len; i++) rows[pSrc[i]]++;
     for (int c = 0, sum = 0; c < 256; c++) {
         const int count = rows[c];

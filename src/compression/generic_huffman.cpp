@@ -16,8 +16,9 @@ struct __attribute__((packed)) HuffState {
     uint8_t symbols[256];
     uint16_t firstCodes[33];
     int16_t symbolOffsets[33];
-    uint8_t leastLength;  // of those above 9 bits
-    uint32_t lastWindow;  // greater 32 bits start with no code
+    uint8_t leastLength;    // of those above 9 bits
+    uint8_t maxCodeLength;  // 0 in a record that nobody initialised
+    uint32_t lastWindow;    // greater 32 bits start with no code
 
     // What the last call left: bits to write, in the low end, or bits to decode, in the high end.
     uint64_t bits;
@@ -69,6 +70,7 @@ KroStatus buildCode(const uint32_t *lengths, HuffState &s) {
     }
     if (end > uint64_t{1} << 32) return kroStatusBadCodeLengths;
     s.lastWindow = static_cast<uint32_t>(end - 1);
+    s.maxCodeLength = static_cast<uint8_t>(longest);
 
     int nextCodes[kMaxBits + 1];
     for (int n = longest, code = 0, symbol = 0; n > 0; n--) {
@@ -279,7 +281,7 @@ KroStatus KRO_CALL krosDecodeHuff_8u(const uint8_t *pSrc, int32_t srcLen, uint8_
 KroStatus KRO_CALL krosDecodeHuffOne_8u(const uint8_t *pSrc, int32_t srcBitOffset, uint8_t *pDst,
                                         const HuffState *pState) {
     if (anyNull(pSrc, pDst, pState)) return kroStatusNullPointer;
-    if (srcBitOffset < 0 || srcBitOffset > 7) return kroStatusBadSize;
+    if (srcBitOffset < 0 || srcBitOffset > 7 || pState->maxCodeLength < 1) return kroStatusBadSize;
     // A byte at a time: the source may end with the code.
     uint64_t bits = uint64_t{*pSrc} << (56 + srcBitOffset);
     for (int count = 8 - srcBitOffset;; count += 8) {
@@ -343,9 +345,11 @@ KroStatus KRO_CALL krosHuffLenCodeTablePack_8u(const int32_t *pLenTable, uint8_t
 KroStatus KRO_CALL krosHuffLenCodeTableUnpack_8u(const uint8_t *pSrc, int32_t *pSrcLen, int32_t *pLenTable) {
     if (anyNull(pSrc, pSrcLen, pLenTable)) return kroStatusNullPointer;
     if (*pSrcLen < 1) return kroStatusBadSize;
-    int halves = 0, base = 0;
+    int64_t halves = 0;  // a damaged table may select bases without end
+    int base = 0;
     const auto take = [&] {
-        const int i = halves / 2, byte = i < *pSrcLen ? pSrc[i] : 0;
+        const int64_t i = halves / 2;
+        const int byte = i < *pSrcLen ? pSrc[i] : 0;
         return halves++ % 2 ? byte & 15 : byte >> 4;
     };
     const auto takeNumber = [&] {
@@ -364,9 +368,9 @@ KroStatus KRO_CALL krosHuffLenCodeTableUnpack_8u(const uint8_t *pSrc, int32_t *p
             last = v;
         }
     }
-    const int size = (halves + 1) / 2;
+    const int64_t size = (halves + 1) / 2;
     if (size > *pSrcLen) return kroStatusBadSize;
-    *pSrcLen = size;
+    *pSrcLen = static_cast<int32_t>(size);
     return kroStatusOk;
 }
 

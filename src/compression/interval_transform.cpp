@@ -4,10 +4,10 @@
 //
 // A stream has a section for each value, 255 first: a length in 4 bytes, most significant first, then Rice codes.
 #include <algorithm>
-#include <cstring>
 #include <utility>
 
 #include "core/memory.h"
+#include "core/primitives.h"
 #include "core/variant.h"
 
 // The encoder's work memory follows it. Packed, since callers may put it anywhere.
@@ -19,8 +19,8 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-// The adaptive parameter of a section's codes.
-class RiceParameter {
+// What a section's codes depend on: the mean of its recent values, as a number of bits.
+class GITCodeParams {
   public:
     operator int() const { return k; }
 
@@ -43,15 +43,15 @@ class RiceParameter {
     int k = 10;
 };
 
-enum { kForward = 1, kBackward = 2, kUnprimed = 3 };  // strategies
+enum GITStrategy { kForward = 1, kBackward = 2, kUnprimed = 3 };  // others keep the order
 
 // A strategy that isn't kUnprimed starts as if every value had occurred once, the last one first.
 inline bool isPrimed(int strategy) { return strategy != kUnprimed; }
 
 // Which byte value stands at which position, and how often it has occurred.
-class ValueOrder {
+class GITRankTable {
   public:
-    explicit ValueOrder(int strategy) : strategy(strategy ? strategy : kForward) {
+    explicit GITRankTable(int strategy) : strategy(strategy ? strategy : kForward) {
         for (int p = 0; p < 256; p++) {
             values[p] = positions[p] = static_cast<uint8_t>(255 - p);
             counts[p] = isPrimed(strategy);
@@ -124,7 +124,7 @@ class SectionWriter {
   public:
     SectionWriter(uint8_t *start, uint8_t *end) : dst(start), end(end) {}
 
-    void putValue(uint32_t value) {
+    void GITWriteValue(uint32_t value) {
         const uint32_t quotient = value >> parameter;
         if (quotient >= 8) return putEscape(value);
         putUnary(quotient);
@@ -168,7 +168,7 @@ class SectionWriter {
     uint8_t *dst, *const end;
     uint64_t bits = 0;
     int count = 0;
-    RiceParameter parameter;
+    GITCodeParams parameter;
 };
 
 // A value that a section doesn't have, and one that is too large for any block. Neither ever comes to its turn, but
@@ -176,6 +176,9 @@ class SectionWriter {
 constexpr int32_t kNone = 1 << 26, kTooLarge = 1 << 25;
 
 constexpr int kMaxBlock = 1 << 23;  // more than any encoder's record has room for
+
+// No block lowers kNone further than to this while it passes, so anything below is a value that should have had its turn.
+constexpr int32_t kLeastAtEnd = kNone - 2 * kMaxBlock;
 
 // Reads a section. It ends with at least one bit that belongs to no value.
 class SectionReader {
@@ -235,7 +238,7 @@ class SectionReader {
 
     const uint8_t *start, *srcEnd;
     int32_t position = 0, end;  // in bits
-    RiceParameter parameter;
+    GITCodeParams parameter;
 };
 
 // How many bytes must still pass until each position has its turn. The next byte is that of the first position that
@@ -285,6 +288,103 @@ KroStatus raiseLengths(int32_t &maxSrcLen, int32_t &maxDstLen) {
 KroStatus storeSize(int64_t size, int32_t *pSize) {
     if (size > INT32_MAX) return kroStatusBadSize;
     *pSize = static_cast<int32_t>(size);
+    return kroStatusOk;
+}
+
+// The intervals of a block: those of value 255 first, then those of the others. Value 0 stands last in the order and so
+// has none; in their place comes how often it occurs.
+class Intervals {
+  public:
+    Intervals(const uint8_t *src, int32_t srcLen, int strategy, Any<int32_t> *intervals) : intervals(intervals) {
+        uint32_t totals[256] = {};
+        for (ptrdiff_t i = 0; i < srcLen; i++) totals[src[i]]++;
+        uint32_t sum = 0;
+        for (int value = 255; value >= 0; value--) {
+            ends[value] = sum;  // nothing is there yet
+            sum += totals[value] + isPrimed(strategy);
+        }
+        if (isPrimed(strategy))
+            for (int value = 0; value < 256; value++) add(value, value);
+
+        GITRankTable order(strategy);
+        PositionNumbers passed;
+        for (ptrdiff_t i = 0; i < srcLen; i++) {
+            const int value = src[i], p = order.positionOf(value);
+            add(value, passed.get(p));
+            passed.addBefore(p, 1);
+            passed.set(p, 0);
+            if (const int q = order.count(p); q != p) exchange(passed, p, q);
+        }
+        ends[0] = ends[1];
+        add(0, static_cast<int32_t>(totals[0] + isPrimed(strategy)));
+    }
+
+    // Writes a section for each value, and returns the stream's length, or -1 if it doesn't fit.
+    int32_t GITAssembleStream(uint8_t *stream, const GITState &s) const {
+        uint8_t *dst = stream, *const dstEnd = stream + s.maxDstLen;
+        for (int value = 255, i = 0; value >= 0; value--) {
+            uint8_t *const start = dst + 4, *const end = start + std::min<ptrdiff_t>(s.maxSrcLen, dstEnd - start);
+            SectionWriter section(start, end);
+            for (; i < static_cast<int>(ends[value]); i++) section.GITWriteValue(intervals[i].v);
+            uint8_t *const written = section.finish();
+            if (written > end) return -1;
+            store(dst, __builtin_bswap32(static_cast<uint32_t>(written - start)));
+            dst = written;
+        }
+        return static_cast<int32_t>(dst - stream);
+    }
+
+  private:
+    void add(int value, int32_t interval) { intervals[ends[value]++].v = interval; }
+
+    Any<int32_t> *const intervals;
+    uint32_t ends[256];  // of each value's intervals
+};
+
+// Finds the sections of a stream.
+KroStatus readSections(const uint8_t *src, int32_t srcLen, SectionReader *sections) {
+    const uint8_t *const srcEnd = src + srcLen;
+    for (int value = 255; value >= 0; value--) {
+        if (srcEnd - src < 4) return kroStatusError;
+        const uint32_t length = __builtin_bswap32(load<uint32_t>(src));
+        src += 4;
+        if (length > kMaxBlock || static_cast<ptrdiff_t>(length) > srcEnd - src) return kroStatusError;
+        sections[value] = {src, static_cast<int32_t>(length), srcEnd};
+        src += length;
+    }
+    return kroStatusOk;
+}
+
+KroStatus decodeSections(SectionReader *sections, uint8_t *dst, int32_t *pDstLen, int strategy, int32_t room) {
+    GITRankTable order(strategy);
+    Waits waits;
+    int32_t nextWaits[256];  // by value, read ahead of time
+    for (int value = 255; value > 0; value--) {
+        waits.set(255 - value, sections[value].takeValue());
+        nextWaits[value] = sections[value].takeValue();
+    }
+    // Value 0 never waits: it takes its turn when no other does.
+    int32_t zerosLeft = sections[0].takeValue();
+    if (zerosLeft == kNone) zerosLeft = 0;
+    waits.set(255, zerosLeft ? 0 : kNone);
+
+    int32_t count = isPrimed(strategy) ? -256 : 0;  // the first occurrences aren't in the block
+    for (int p; (p = waits.firstDue()) >= 0; count++) {
+        const int value = order.valueAt(p);
+        waits.passBefore(p);
+        if (p < 255) {
+            waits.set(p, nextWaits[value]);
+            nextWaits[value] = sections[value].takeValue();
+        } else {
+            waits.set(p, --zerosLeft ? 0 : kNone);
+        }
+        if (count < 0) continue;
+        if (count >= room) return kroStatusBadSize;
+        dst[count] = static_cast<uint8_t>(value);
+        if (const int q = order.count(p); q != p) exchange(waits, p, q);
+    }
+    if (count < 0 || waits.shortest() < kLeastAtEnd) return kroStatusError;
+    *pDstLen = count;
     return kroStatusOk;
 }
 
@@ -345,43 +445,12 @@ KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t
                                     int32_t strategy, GITState *pState) {
     if (anyNull(pSrc, pDst, pDstLen, pState)) return kroStatusNullPointer;
     if (srcLen < 0 || srcLen > pState->maxSrcLen) return kroStatusBadSize;
-
-    // The intervals, sorted by byte value. Value 0 stands last and has none, only a total.
     auto *const intervals = anyAddress(reinterpret_cast<int32_t *>(pState + 1));
-    uint32_t totals[256] = {}, ends[256];
-    for (ptrdiff_t i = 0; i < srcLen; i++) totals[pSrc[i]]++;
-    uint32_t sum = 0;
-    for (int value = 255; value >= 0; value--) {
-        ends[value] = sum;
-        sum += totals[value] + isPrimed(strategy);
-    }
-    if (isPrimed(strategy))
-        for (int value = 0; value < 256; value++) intervals[ends[value]++].v = value;
-    ValueOrder order(strategy);
-    PositionNumbers passed;
-    for (ptrdiff_t i = 0; i < srcLen; i++) {
-        const int value = pSrc[i], p = order.positionOf(value);
-        intervals[ends[value]++].v = passed.get(p);
-        passed.addBefore(p, 1);
-        passed.set(p, 0);
-        if (const int q = order.count(p); q != p) exchange(passed, p, q);
-    }
-    intervals[ends[1]].v = static_cast<int32_t>(totals[0] + isPrimed(strategy));
-    ends[0] = ends[1] + 1;
-
     uint8_t *const stream = reinterpret_cast<uint8_t *>(intervals + pState->maxSrcLen + 257);
-    uint8_t *dst = stream, *const dstEnd = stream + pState->maxDstLen;
-    for (int value = 255, i = 0; value >= 0; value--) {
-        uint8_t *const start = dst + 4, *const end = start + std::min<ptrdiff_t>(pState->maxSrcLen, dstEnd - start);
-        SectionWriter section(start, end);
-        for (; i < static_cast<int>(ends[value]); i++) section.putValue(intervals[i].v);
-        uint8_t *const written = section.finish();
-        if (written > end) return kroStatusBadSize;
-        store(dst, __builtin_bswap32(static_cast<uint32_t>(written - start)));
-        dst = written;
-    }
-    std::memcpy(pDst, stream, dst - stream);
-    *pDstLen = static_cast<int32_t>(dst - stream);
+    const int32_t length = Intervals(pSrc, srcLen, strategy, intervals).GITAssembleStream(stream, *pState);
+    if (length < 0) return kroStatusBadSize;
+    CopyBytes(stream, pDst, length);
+    *pDstLen = length;
     return kroStatusOk;
 }
 
@@ -389,47 +458,17 @@ KroStatus KRO_CALL krosDecodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t
                                     int32_t strategy, GITState *pState) {
     if (anyNull(pSrc, pDst, pDstLen, pState)) return kroStatusNullPointer;
     if (srcLen < 0) return kroStatusBadSize;
+    const int32_t room = std::min(pState->maxDstLen, kMaxBlock);
+    // All sections are read until the end, so a destination in their place needs a copy of them.
+    const bool overlaps = srcLen > 0 && pSrc < pDst + room && pDst < pSrc + srcLen;
+    const Buffer<uint8_t> copy(overlaps ? srcLen : 0);
+    if (overlaps) {
+        if (!copy) return kroStatusNoMemory;
+        pSrc = static_cast<uint8_t *>(CopyBytes(pSrc, copy, srcLen));
+    }
     SectionReader sections[256];
-    const uint8_t *const srcEnd = pSrc + srcLen;
-    for (int value = 255; value >= 0; value--) {
-        if (srcEnd - pSrc < 4) return kroStatusError;
-        const uint32_t length = __builtin_bswap32(load<uint32_t>(pSrc));
-        pSrc += 4;
-        if (length > kMaxBlock || static_cast<ptrdiff_t>(length) > srcEnd - pSrc) return kroStatusError;
-        sections[value] = {pSrc, static_cast<int32_t>(length), srcEnd};
-        pSrc += length;
-    }
-
-    ValueOrder order(strategy);
-    Waits waits;
-    int32_t next[256];
-    for (int value = 255; value > 0; value--) {
-        waits.set(255 - value, sections[value].takeValue());
-        next[value] = sections[value].takeValue();
-    }
-    int32_t left = sections[0].takeValue();
-    if (left == kNone) left = 0;
-    waits.set(255, left ? 0 : kNone);
-
-    const int room = std::min(pState->maxDstLen, kMaxBlock);
-    int count = isPrimed(strategy) ? -256 : 0;  // the first occurrences aren't in the block
-    for (int p; (p = waits.firstDue()) >= 0; count++) {
-        const int value = order.valueAt(p);
-        waits.passBefore(p);
-        if (p < 255) {
-            waits.set(p, next[value]);
-            next[value] = sections[value].takeValue();
-        } else {
-            waits.set(p, --left ? 0 : kNone);
-        }
-        if (count < 0) continue;
-        if (count >= room) return kroStatusBadSize;
-        pDst[count] = static_cast<uint8_t>(value);
-        if (const int q = order.count(p); q != p) exchange(waits, p, q);
-    }
-    if (count < 0 || waits.shortest() < kNone / 4 * 3) return kroStatusError;
-    *pDstLen = count;
-    return kroStatusOk;
+    const KroStatus status = readSections(pSrc, srcLen, sections);
+    return status ? status : decodeSections(sections, pDst, pDstLen, strategy, room);
 }
 
 }  // namespace kro::KRO_VARIANT

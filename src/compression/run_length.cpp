@@ -1,9 +1,8 @@
 // The library's own run-length code (a byte, the same byte again, the number of further ones) and that of bzip2's first
 // stage (four equal bytes, the number of further ones).
 #include <algorithm>
-#include <cstring>
 
-#include "core/variant.h"
+#include "core/primitives.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -51,10 +50,34 @@ struct Streams {
     }
     void copyRest() {
         const ptrdiff_t n = std::min(srcLeft, room);
-        std::memcpy(dst, src, n);
+        CopyBytes(src, dst, n);
         advance(n, n);
     }
 };
+
+void RleEncodeKernel8u(Streams &s) {
+    while (s.srcLeft > 1 && s.room > 2) {
+        s.copyLiterals(std::min(s.srcLeft - 1, s.room - 2));
+        if (s.srcLeft == 1 || s.room == 2) break;
+        const ptrdiff_t run = countEqual(s.src, std::min<ptrdiff_t>(s.srcLeft, 257));
+        s.dst[0] = s.dst[1] = *s.src;
+        s.dst[2] = static_cast<uint8_t>(run - 2);
+        s.advance(run, 3);
+    }
+    s.copyRest();
+}
+
+void RleDecodeKernel8u(Streams &s) {
+    while (s.srcLeft > 2 && s.room) {
+        s.copyLiterals(s.srcLeft - 2);
+        if (s.srcLeft == 2 || !s.room) break;
+        const int run = s.src[2] + 2;
+        if (run > s.room) return;
+        FillBytes(*s.src, s.dst, run);
+        s.advance(3, run);
+    }
+    if (s.srcLeft <= 2) s.copyRest();
+}
 
 // Runs a coder on the caller's arguments.
 template <class F>
@@ -73,31 +96,11 @@ KroStatus convert(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_
 }  // namespace
 
 KroStatus KRO_CALL krosEncodeRLE_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_t *pDstLen) {
-    return convert(ppSrc, pSrcLen, pDst, pDstLen, 1, [](Streams &s) {
-        while (s.srcLeft > 1 && s.room > 2) {
-            s.copyLiterals(std::min(s.srcLeft - 1, s.room - 2));
-            if (s.srcLeft == 1 || s.room == 2) break;
-            const ptrdiff_t run = countEqual(s.src, std::min<ptrdiff_t>(s.srcLeft, 257));
-            s.dst[0] = s.dst[1] = *s.src;
-            s.dst[2] = static_cast<uint8_t>(run - 2);
-            s.advance(run, 3);
-        }
-        s.copyRest();
-    });
+    return convert(ppSrc, pSrcLen, pDst, pDstLen, 1, RleEncodeKernel8u);
 }
 
 KroStatus KRO_CALL krosDecodeRLE_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_t *pDstLen) {
-    return convert(ppSrc, pSrcLen, pDst, pDstLen, 1, [](Streams &s) {
-        while (s.srcLeft > 2 && s.room) {
-            s.copyLiterals(s.srcLeft - 2);
-            if (s.srcLeft == 2 || !s.room) break;
-            const int run = s.src[2] + 2;
-            if (run > s.room) return;
-            std::memset(s.dst, *s.src, run);
-            s.advance(3, run);
-        }
-        if (s.srcLeft <= 2) s.copyRest();
-    });
+    return convert(ppSrc, pSrcLen, pDst, pDstLen, 1, RleDecodeKernel8u);
 }
 
 KroStatus KRO_CALL krosDecodeRLE_BZ2_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t *pDst, int32_t *pDstLen) {
@@ -112,7 +115,7 @@ KroStatus KRO_CALL krosDecodeRLE_BZ2_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                 if (used >= 4) break;
                 run = used = s.room;  // fewer than four may be cut anywhere
             }
-            std::memset(s.dst, *s.src, run);
+            FillBytes(*s.src, s.dst, run);
             s.advance(used, run);
         }
         full = !s.room;

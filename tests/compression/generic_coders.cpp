@@ -216,6 +216,10 @@ TEST(Huffman, RefusesWhatHasNoCode) {
     ASSERT_EQ(krosEncodeHuff_8u(good.data(), good.size(), dst, &length, encoder), kroStatusOk);
     EXPECT_EQ(Bytes(dst, dst + length), bytesFromHex("aaaaaaaa"));
 
+    // A record that nobody initialised
+    HuffmanState empty;
+    EXPECT_EQ(krosDecodeHuffOne_8u(good.data(), 0, dst, empty), kroStatusBadSize);
+
     // Any 1 bit, and any code but 17 zeros
     for (int bits : {1, 17}) {
         HuffmanDecoder decoder(makeTable({{'a', bits}}));
@@ -261,7 +265,9 @@ TEST(Huffman, RandomBits) {
 }
 
 TEST(Huffman, Sizes) {
-    int32_t encoded = 0, decoded = 0;
+    int32_t encoded = 0, decoded = 0, size = 0;
+    EXPECT_EQ(krosHuffGetSize_8u(&size), kroStatusOk);
+    EXPECT_EQ(size, 2596);
     const Table lengths = makeTable({{1, 3}, {2, 8}, {3, 5}}), longest = makeTable({{0, 1}, {1, 32}});
     EXPECT_EQ(krosHuffGetDstBuffSize_8u(lengths.data(), 100, &encoded, &decoded), kroStatusOk);
     EXPECT_EQ(encoded, 101);
@@ -573,6 +579,13 @@ TEST(IntervalTransform, MatchesDefinition) {
             ASSERT_EQ(krosDecodeGIT_8u(src.data(), src.size(), dst.data(), &length, strategy, decoder.get()),
                       kroStatusOk);
             ASSERT_EQ(contents(dst, length), block);
+
+            // In place, the stream may be longer than the block or shorter.
+            Guarded<uint8_t> both(std::max<size_t>(stream.size(), 2000));
+            fill(both, stream);
+            ASSERT_EQ(krosDecodeGIT_8u(both.data(), stream.size(), both.data(), &length, strategy, decoder.get()),
+                      kroStatusOk);
+            ASSERT_EQ(contents(both, length), block);
         });
     });
     EXPECT_EQ(encodeGit({}, 3, encoder.get(), 20000).size(), 1281);

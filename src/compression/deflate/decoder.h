@@ -1,8 +1,6 @@
 // What the parts of the deflate decoder share: its record, and the bytes that its calls write.
 #pragma once
 
-#include <cstring>
-
 #include "compression/deflate/alphabets.h"
 #include "compression/deflate/decode_tables.h"
 #include "compression/deflate/state.h"
@@ -74,7 +72,7 @@ class ByteOutput {
     KroStatus finishMatch() { return s.copyLength ? copyAny(s.copyLength, s.copyDistance) : kroStatusOk; }
 
     void putBytes(const uint8_t *src, size_t n) {
-        std::memcpy(p, src, n);
+        CopyBytes(src, p, n);
         p += n;
     }
 

@@ -46,7 +46,8 @@ class BlockWriter {
     // Whether everything found room.
     bool drain() {
         const int32_t n = std::min<ptrdiff_t>(s.queueEnd - s.queueStart, end - p);
-        putBytes(s.queue + s.queueStart, n);
+        std::memcpy(p, s.queue + s.queueStart, n);
+        p += n;
         s.queueStart += n;
         if (s.queueStart < s.queueEnd) return false;
         s.queueStart = s.queueEnd = 0;
@@ -54,7 +55,7 @@ class BlockWriter {
     }
 
     void putBytes(const uint8_t *src, size_t n) {
-        std::memcpy(p, src, n);
+        CopyBytes(src, p, n);
         p += n;
     }
 

@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "compression/deflate/alphabets.h"
+#include "core/primitives.h"
 
 // The pairs and the status that callers exchange through a record.
 struct LZ77State {
@@ -29,7 +30,7 @@ inline size_t addToWindow(uint8_t *window, size_t room, size_t used, const uint8
         std::memmove(window, window + used - kept, kept);
         used = kept;
     }
-    std::memcpy(window + used, src, n);
+    CopyBytes(src, window + used, n);
     return used + n;
 }
 
