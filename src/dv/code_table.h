@@ -10,7 +10,7 @@ namespace kro::KRO_VARIANT::dv {
 constexpr uint32_t codeEntry(int length, int run, int value) {
     return static_cast<uint32_t>(length | (run & 255) << 8) | static_cast<uint32_t>(value) << 16;
 }
-constexpr uint32_t kNoCode = 0xFF;
+constexpr uint32_t kUnusedEntry = 0xFF;
 
 // 512 entries by the first 9 bits, then 512 by the last 9 of 13 for the longer codes, which start with four ones.
 constexpr int kTableEntries = 1024;
@@ -32,7 +32,7 @@ constexpr uint8_t kCodesOfLength[] = {1, 1, 4, 4, 4, 8, 16, 16, 7, 8, 20};  // 2
 
 constexpr DVCodeTable makeDVCodeTable() {
     DVCodeTable table = {};
-    for (uint32_t &e : table.entry) e = kNoCode;
+    for (uint32_t &e : table.entry) e = kUnusedEntry;
     const auto add = [&](int code, int length, int run, int value) {
         const bool isShort = length <= 9;
         const int free = (isShort ? 9 : 13) - length;
@@ -57,7 +57,7 @@ constexpr DVCodeTable makeDVCodeTable() {
 inline constexpr DVCodeTable kDVCodeTable = makeDVCodeTable();
 
 // The zigzag of 8-8 blocks, then the order of 2-4-8 blocks, in which sums and differences take turns.
-inline constexpr uint8_t kScans[128] = {
+inline constexpr uint8_t DVScanTables[128] = {
     0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48, 41, 34, 27, 20,
     13, 6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51, 58, 59, 52, 45,
     38, 31, 39, 46, 53, 60, 61, 54, 47, 55, 62, 63, 0,  32, 1,  33, 8,  40, 2,  34, 9,  41, 16, 48, 24, 56,

@@ -1,5 +1,6 @@
-// The transform of interlaced blocks. The upper half of the coefficients belongs to the sums of each two rows, the
-// lower half to their differences: four frequencies down, eight across.
+// The transform of interlaced blocks (IEC 61834-2, the 2-4-8 mode). The upper half of the coefficients belongs to the sums
+// of each two rows, the lower half to their differences: four frequencies down, eight across. The forward transform goes
+// down first, the inverse across.
 #include "simd/registers.h"
 #if KRO_SIMD
 #include "jpeg/transform/dct_lanes.h"
@@ -9,12 +10,16 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
+// 2^14 times the root of 2 times the cosine of k * pi / 16, cut off.
+constexpr int kCos1 = 22725, kCos2 = 21406, kCos3 = 19265, kCos4 = 16384, kCos5 = 12872, kCos6 = 8866, kCos7 = 4520;
+constexpr int kCosPiOver4 = 11585;  // 2^14 times the cosine itself
+
 #if KRO_SIMD
 
 using namespace jpeg;
 
 // The rows come out scaled as forwardRows() takes them.
-inline void forward248(int16_t *p) {
+inline void DCT2x4x8FrwKernel16s(int16_t *p) {
     const Block samples = loadBlock(p);
     Block b;
     for (int field = 0; field < 8; field += 4) {
@@ -37,39 +42,63 @@ inline void forward248(int16_t *p) {
     storeBlock(b, p);
 }
 
-// The inputs' weights in the four even sums, and in the odd ones: the outer two, and sum and difference of the inner
-// two before they take their factor.
-constexpr RowWeights kRowWeights = {{{16384, 21406, 16384, 8866, 16384, -8866, 16384, -21406},
-                                     {22725, 19265, 27245, -6393, 18205, -32137, 4520, -12872},
-                                     {16384, 8866, -16384, -21406, -16384, 21406, 16384, -8866},
-                                     {12872, 4520, -32137, -18205, 6393, 27245, 19265, -22725}}};
-
-inline RowPair inverseRows248(RowPair x) {
-    const auto constants = [](int outer, int inner) { return twice(_mm_setr_epi32(outer, inner, inner, outer)); };
-    x = evenAndOddPairs(x);
-    const RowPair even =
-        add_epi32(add_epi32(weighted<0>(x, kRowWeights), weighted<2>(x, kRowWeights)), constants(1024, 1024));
-    const RowPair sums =
-        add_epi32(add_epi32(weighted<1>(x, kRowWeights), weighted<3>(x, kRowWeights)), constants(1024, 512));
-    // The outer ones are halved, the inner ones multiplied by the root of a half / 2 and rounded.
-    const RowPair halves = srai_epi32<10>(sums), narrow = packs_epi32(halves, halves);
-    const RowPair factors = constants(16384, 16384 << 16 | 11585);
-    const RowPair odd = srai_epi32<15>(madd_epi16(unpacklo_epi16(narrow, twice(_mm_set1_epi16(1))), factors));
-    const RowPair e = srai_epi32<11>(even);
-    return packs_epi32(add_epi32(e, odd), shuffle_epi32<0x1B>(sub_epi32(e, odd)));
+constexpr RowWeights makeWeights(const int (&weights)[4][8]) {
+    RowWeights w{};
+    for (int pair = 0; pair < 4; pair++)
+        for (int i = 0; i < 8; i++) w.pair[pair][i] = static_cast<int16_t>(weights[pair][i]);
+    return w;
 }
 
-inline void inverse248(int16_t *p) {
+// What the inputs 0 and 2, 1 and 3, 4 and 6, 5 and 7 add to the four even or odd sums. Those of the inner two odd ones are
+// sum and difference of two rotations, which still lack the factor cos(pi / 4).
+constexpr RowWeights kRowWeights =
+    makeWeights({{kCos4, kCos2, kCos4, kCos6, kCos4, -kCos6, kCos4, -kCos2},
+                 {kCos1, kCos3, kCos1 + kCos7, kCos5 - kCos3, kCos1 - kCos7, -kCos3 - kCos5, kCos7, -kCos5},
+                 {kCos4, kCos6, -kCos4, -kCos2, -kCos4, kCos2, kCos4, -kCos6},
+                 {kCos5, kCos7, -kCos3 - kCos5, kCos7 - kCos1, kCos3 - kCos5, kCos1 + kCos7, kCos3, -kCos1}});
+
+// Four rows of a field, two in each pair. They come out 8 times as large, and every sum saturates by itself.
+inline void inverseRows248(RowPair &x, RowPair &y) {
+    const auto lanes = [](int outer, int inner) {
+        return twice(_mm_setr_epi16(outer, inner, inner, outer, outer, inner, inner, outer));
+    };
+    const auto oddSums = [](RowPair v) {
+        return add_epi32(add_epi32(weighted<1>(v, kRowWeights), weighted<3>(v, kRowWeights)),
+                         twice(_mm_setr_epi32(1024, 512, 512, 1024)));
+    };
+    const auto evenSums = [](RowPair v) {
+        return srai_epi32<11>(add_epi32(add_epi32(weighted<0>(v, kRowWeights), weighted<2>(v, kRowWeights)),
+                                        twice(_mm_set1_epi32(1024))));
+    };
+    x = evenAndOddPairs(x);
+    y = evenAndOddPairs(y);
+    const RowPair oddX = oddSums(x), oddY = oddSums(y);
+
+    // The inner sums keep a bit more until they have their factor; the product is rounded.
+    const RowPair inner = packs_epi32(srai_epi32<10>(oddX), srai_epi32<10>(oddY)), factors = lanes(0, 2 * kCosPiOver4);
+    const RowPair turned = add_epi16(mulhi_epi16(inner, factors), srli_epi16<15>(mullo_epi16(inner, factors)));
+    const RowPair outer = packs_epi32(srai_epi32<11>(oddX), srai_epi32<11>(oddY));
+    const RowPair odd = add_epi16(mullo_epi16(outer, lanes(1, 0)), turned);
+
+    const RowPair even = packs_epi32(evenSums(x), evenSums(y));
+    const RowPair left = adds_epi16(even, odd), mirrored = subs_epi16(even, odd);
+    const RowPair right = shufflehi_epi16<0x1B>(shufflelo_epi16<0x1B>(mirrored));
+    x = unpacklo_epi64(left, right);
+    y = unpackhi_epi64(left, right);
+}
+
+inline void DCT2x4x8InvKernel16s(int16_t *p) {
     Block b = loadBlock(p);
     __m128i z[8];
     for (int field = 0; field < 8; field += 4) {
         __m128i *const r = b.row + field;
-        for (int i = 0; i < 4; i += 2) {
-            const RowPair rows = inverseRows248(joined(r[i], r[i + 1]));
-            r[i] = first(rows);
-            r[i + 1] = second(rows);
-        }
-        constexpr int kLarge = 85624, kSmall = 35464;  // the root of 2 times cosine and sine of pi / 8
+        RowPair x = joined(r[0], r[1]), y = joined(r[2], r[3]);
+        inverseRows248(x, y);
+        r[0] = first(x);
+        r[1] = second(x);
+        r[2] = first(y);
+        r[3] = second(y);
+        constexpr int kLarge = 4 * kCos2, kSmall = 4 * kCos6;
         const __m128i t = add(times<kLarge>(r[1]), times<kSmall>(r[3]));
         const __m128i u = sub(times<kSmall>(r[1]), times<kLarge>(r[3]));
         const __m128i a = add(r[0], r[2]), c = sub(r[0], r[2]);
@@ -96,8 +125,9 @@ struct Samples {
     }
 };
 
-inline void forward248(int16_t *p) {
-    const auto timesTan2 = [](uint32_t v) { return scaled(v * 27146, 16); };
+inline void DCT2x4x8FrwKernel16s(int16_t *p) {
+    constexpr uint32_t kTan2 = 27146;  // 2^16 times the tangent of pi / 8
+    const auto timesTan2 = [](uint32_t v) { return scaled(v * kTan2, 16); };
     const Samples f(p);
     Samples rows(p);
     for (int field = 0; field < 8; field += 4)
@@ -110,6 +140,8 @@ inline void forward248(int16_t *p) {
                                       timesTan2(outer) - inner};
             for (int i = 0; i < 4; i++) rows.v[field + i][c] = static_cast<int16_t>(down[i]);
         }
+    // 2^14 times the cosine of k * pi / 16, and what the columns left out: for even rows one over the root of 2, for odd
+    // ones the cosine of pi / 8. The first frequency has one over the root of 2 once more.
     constexpr uint32_t kWeights[2][8] = {{8192, 11363, 10703, 9633, 8192, 6436, 4433, 2260},
                                          {10703, 14846, 13985, 12586, 10703, 8410, 5793, 2953}};
     for (int r = 0; r < 8; r++) {
@@ -128,15 +160,15 @@ inline void forward248(int16_t *p) {
     }
 }
 
-inline void inverse248(int16_t *p) {
+inline void DCT2x4x8InvKernel16s(int16_t *p) {
     Samples rows(p);
     for (auto &x : rows.v) {
-        const uint32_t s04 = 16384 * (x[0] + x[4]), d04 = 16384 * (x[0] - x[4]);
-        const uint32_t s26 = 21406 * x[2] + 8866 * x[6], d26 = 8866 * x[2] - 21406 * x[6];
-        const uint32_t s17 = 22725 * x[1] + 4520 * x[7], d17 = 4520 * x[1] - 22725 * x[7];
-        const uint32_t s35 = 19265 * x[3] + 12872 * x[5], d53 = 19265 * x[5] - 12872 * x[3];
+        const uint32_t s04 = kCos4 * (x[0] + x[4]), d04 = kCos4 * (x[0] - x[4]);
+        const uint32_t s26 = kCos2 * x[2] + kCos6 * x[6], d26 = kCos6 * x[2] - kCos2 * x[6];
+        const uint32_t s17 = kCos1 * x[1] + kCos7 * x[7], d17 = kCos7 * x[1] - kCos1 * x[7];
+        const uint32_t s35 = kCos3 * x[3] + kCos5 * x[5], d53 = kCos3 * x[5] - kCos5 * x[3];
         const auto inner = [](uint32_t v) {
-            const uint32_t product = (static_cast<int32_t>(v + 1024) >> 11) * 11585u;
+            const uint32_t product = (static_cast<int32_t>(v + 1024) >> 11) * uint32_t{kCosPiOver4};
             return static_cast<uint32_t>(static_cast<int32_t>(product) >> 3);
         };
         const uint32_t even[4] = {s04 + s26, d04 + d26, d04 - d26, s04 - s26};
@@ -150,8 +182,8 @@ inline void inverse248(int16_t *p) {
         int16_t z[8];
         for (int field = 0; field < 8; field += 4) {
             const uint32_t r[4] = {rows.v[field][c], rows.v[field + 1][c], rows.v[field + 2][c], rows.v[field + 3][c]};
-            const uint32_t t = 21406 * r[1] + 8866 * r[3], u = 8866 * r[1] - 21406 * r[3];
-            const uint32_t a = 16384 * (r[0] + r[2]), b = 16384 * (r[0] - r[2]);
+            const uint32_t t = kCos2 * r[1] + kCos6 * r[3], u = kCos6 * r[1] - kCos2 * r[3];
+            const uint32_t a = kCos4 * (r[0] + r[2]), b = kCos4 * (r[0] - r[2]);
             const uint32_t down[4] = {a + t, b + u, b - u, a - t};
             for (int i = 0; i < 4; i++) z[field + i] = scaled(down[i], 17);
         }
@@ -168,13 +200,13 @@ inline void inverse248(int16_t *p) {
 
 KroStatus KRO_CALL kroiDCT2x4x8Frw_16s_C1I(int16_t *pSrcDst) {
     if (!pSrcDst) return kroStatusNullPointer;
-    forward248(pSrcDst);
+    DCT2x4x8FrwKernel16s(pSrcDst);
     return kroStatusOk;
 }
 
 KroStatus KRO_CALL kroiDCT2x4x8Inv_16s_C1I(int16_t *pSrcDst) {
     if (!pSrcDst) return kroStatusNullPointer;
-    inverse248(pSrcDst);
+    DCT2x4x8InvKernel16s(pSrcDst);
     return kroStatusOk;
 }
 

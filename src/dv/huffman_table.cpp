@@ -36,7 +36,7 @@ KroStatus KRO_CALL kroiInitAllocHuffmanTable_DV_32u(const int32_t *pCodes, const
     const int entries = std::max(kTableEntries, (1 << width) + (1 << widthAfter1111));
     auto *table = AllocWords<uint32_t>(entries);
     if (!table) return kroStatusNoMemory;
-    std::fill_n(table, entries, kNoCode);
+    std::fill_n(table, entries, kUnusedEntry);
     addCodes(pCodes, width, 0, table);
     addCodes(pCodesAfter1111, widthAfter1111, 4, table + (1 << width));
     *ppTable = reinterpret_cast<DVHuffmanTable *>(table);

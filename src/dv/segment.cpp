@@ -35,7 +35,7 @@ struct Tables {
 
 enum BlockState : uint8_t { kOpen, kOverrun, kEnded };
 
-struct Block {
+struct DVBlockState {
     int16_t *coefficients;
     const uint8_t *scan;
     uint32_t last;            // the scan position of the last coefficient
@@ -44,7 +44,7 @@ struct Block {
     BlockState state;
 
     // Reads codes from bit `from` on, until the block or the bits end, and returns the first unread bit.
-    uint32_t decode(const uint32_t *codes, const uint8_t *bytes, uint32_t from, uint32_t to) {
+    uint32_t DecodeDVBlockCodes(const uint32_t *codes, const uint8_t *bytes, uint32_t from, uint32_t to) {
         uint32_t position = last;  // in registers while it matters
         for (;;) {
             Word w = loadBits(bytes, from);
@@ -98,18 +98,18 @@ class SpareBits {
     void append(const SpareBits &other) { append(other.bytes, other.at, other.end); }
 
     // Lets the unfinished ones of n blocks read on.
-    void finish(Block *blocks, int n, const uint32_t *codes) {
+    void HuffmanDecodeSpareBitsDVKernel8u16s(DVBlockState *blocks, int n, const uint32_t *codes) {
         for (int i = 0; i < n && at < end; i++) {
             if (blocks[i].state != kOpen) continue;
-            prepend(blocks[i].cut, blocks[i].cutLength);
-            at = blocks[i].decode(codes, bytes, at, end);
+            PushBackBitsDV(blocks[i].cut, blocks[i].cutLength);
+            at = blocks[i].DecodeDVBlockCodes(codes, bytes, at, end);
         }
     }
 
   private:
     static constexpr uint32_t kRoom = 16;  // for the start of a code
 
-    void prepend(uint32_t value, uint32_t n) {
+    void PushBackBitsDV(uint32_t value, uint32_t n) {
         if (n > at) n = at;
         if (!n) return;
         at -= n;
@@ -128,7 +128,7 @@ void decodeSegment(const uint8_t *segment, const Tables &tables, int16_t *coeffi
     constexpr int n = Format::blocks;
     uint8_t bytes[kSegmentBytes + sizeof(Word)] = {};  // whole words can be read at its end
     std::memcpy(bytes, segment, kSegmentBytes);
-    Block blocks[kMacroblocks * n];
+    DVBlockState blocks[kMacroblocks * n];
     bool isOpen[kMacroblocks] = {}, anyOpen = false;
     for (int m = 0, i = 0; m < kMacroblocks; m++) {
         uint32_t offset = m * kMacroblockBytes + 4;
@@ -136,12 +136,12 @@ void decodeSegment(const uint8_t *segment, const Tables &tables, int16_t *coeffi
         for (int b = 0; b < n; b++, i++) {
             // 9 bits of DC, the mode, two bits of class
             const uint8_t *const area = bytes + offset;
-            Block &block = blocks[i];
+            DVBlockState &block = blocks[i];
             block = {coefficients + 64 * i, tables.scans + (Format::hasModes ? area[1] & 64 : 0), 0, 0, 0, 0, 0, kOpen};
             store<int16_t>(block.coefficients, (area[0] << 8 | area[1]) & 0xFF80);
             store<uint32_t>(info + i, (area[1] & 0x70) | quantiser << 16);
             block.end = 8 * (offset + Format::bytes[b]);
-            block.at = block.decode(tables.codes, bytes, 8 * offset + 12, block.end);
+            block.at = block.DecodeDVBlockCodes(tables.codes, bytes, 8 * offset + 12, block.end);
             isOpen[m] |= block.state == kOpen;
             offset += Format::bytes[b];
         }
@@ -150,15 +150,15 @@ void decodeSegment(const uint8_t *segment, const Tables &tables, int16_t *coeffi
     if (anyOpen) {  // first within the macroblock, then across the segment
         SpareBits all;
         for (int m = 0; m < kMacroblocks; m++) {
-            Block *const own = blocks + n * m;
+            DVBlockState *const own = blocks + n * m;
             SpareBits here;
             SpareBits &spare = isOpen[m] ? here : all;
             for (int i = 0; i < n; i++) spare.append(bytes, own[i].at, own[i].end);
             if (!isOpen[m]) continue;
-            here.finish(own, n, tables.codes);
+            here.HuffmanDecodeSpareBitsDVKernel8u16s(own, n, tables.codes);
             all.append(here);
         }
-        all.finish(blocks, kMacroblocks * n, tables.codes);
+        all.HuffmanDecodeSpareBitsDVKernel8u16s(blocks, kMacroblocks * n, tables.codes);
     }
     for (int i = 0; i < kMacroblocks * n; i++)
         store(info + i, load<uint32_t>(info + i) | blocks[i].last << 8 | (blocks[i].state == kEnded));
@@ -175,7 +175,7 @@ KroStatus decode(const uint8_t *pSegment, const uint32_t *pScanTables, const DVH
         for (int i = 0; i < (Format::hasModes ? 128 : 64); i++) scans[i] = load<uint32_t>(pScanTables + i) & 63;
         decodeSegment<Format>(pSegment, {reinterpret_cast<const uint32_t *>(pTable), scans}, pCoefs, pBlockInfo);
     } else {
-        decodeSegment<Format>(pSegment, {kDVCodeTable.entry, kScans}, pCoefs, pBlockInfo);
+        decodeSegment<Format>(pSegment, {kDVCodeTable.entry, DVScanTables}, pCoefs, pBlockInfo);
     }
     return kroStatusOk;
 }

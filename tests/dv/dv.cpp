@@ -1,5 +1,6 @@
 #include <algorithm>
 #include <cmath>
+#include <map>
 
 #include "dv/code_table.h"
 #include "testing.h"
@@ -12,7 +13,7 @@ struct CallersTables {
     DVHuffmanTable *table = nullptr;
 
     CallersTables() {
-        std::copy_n(kro::common::dv::kScans, 128, scans);
+        std::copy_n(kro::common::dv::DVScanTables, 128, scans);
         const std::vector<int32_t> codes = list(0, 0, 480), after1111 = list(512, 4, 448);
         EXPECT_EQ(kroiInitAllocHuffmanTable_DV_32u(codes.data(), after1111.data(), &table), kroStatusOk);
     }
@@ -98,7 +99,7 @@ TEST(DvSegment, ReadsHeadersCodesAndBorrowedBits) {
         EXPECT_EQ(d.info[0], 5u << 16 | 1u << 8 | 1u << 6 | 2u << 4 | 1);
         EXPECT_EQ(d.blocks[64], -32768);
         EXPECT_EQ(d.blocks[64 + 1], 128);
-        EXPECT_EQ(d.blocks[64 + kro::common::dv::kScans[8]], -16320);
+        EXPECT_EQ(d.blocks[64 + kro::common::dv::DVScanTables[8]], -16320);
         EXPECT_EQ(d.info[1], 5u << 16 | 8u << 8 | 1);
         EXPECT_EQ(d.info[29], 1u);
     });
@@ -189,6 +190,44 @@ TEST(Dv2x4x8, MatchesTheTransform) {
     });
 }
 
+// Where q0 and the others round differently, and sums that fill 16 bits.
+TEST(Dv2x4x8, PinsEveryBit) {
+    const struct {
+        std::map<int, int> coefficients;
+        int row;
+        std::vector<int> expected, q0;  // q0's where they differ
+    } inverse[] = {
+        {{{0, 12}}, 5, std::vector<int>(8, 2), {}},
+        {{{32, 800}}, 1, std::vector<int>(8, -100), {}},
+        {{{1, 100}}, 4, {17, 15, 10, 3, -3, -10, -15, -17}, {17, 15, 10, 4, -3, -10, -15, -17}},
+        {{{9, 100}}, 2, {9, 8, 5, 2, -2, -5, -8, -9}, {}},
+        {{{9, 100}}, 7, {-23, -19, -13, -4, 5, 13, 19, 23}, {-23, -19, -13, -5, 5, 13, 19, 23}},
+        {{{1, 832}, {3, 706}, {5, 472}, {7, 166}}, 0, {300, 0, 0, 0, 0, 0, 0, -300}, {}},
+    };
+    const std::vector<int> forward[] = {{13, 17, 16, 15, 13, 10, 7, 3},
+                                        {16, 23, 21, 19, 16, 13, 9, 5},
+                                        {13, 17, 16, 15, 13, 10, 7, 3},
+                                        {7, 9, 9, 8, 7, 5, 4, 2}};
+    const auto row = [](const int16_t *block, int row) {
+        return std::vector<int>(block + 8 * row, block + 8 * row + 8);
+    };
+    forEachVariant([&](int variant) {
+        for (const auto &c : inverse) {
+            int16_t block[64] = {};
+            for (const auto &[place, value] : c.coefficients) block[place] = value;
+            kroiDCT2x4x8Inv_16s_C1I(block);
+            EXPECT_EQ(row(block, c.row), variant || c.q0.empty() ? c.expected : c.q0) << &c - inverse;
+        }
+        int16_t corner[64] = {100}, inner[64] = {};
+        kroiDCT2x4x8Frw_16s_C1I(corner);
+        for (int i = 0; i < 8; i++) EXPECT_EQ(row(corner, i), forward[i % 4]) << i;
+        inner[9] = -37;
+        kroiDCT2x4x8Frw_16s_C1I(inner);
+        const int left[] = {-5, -6, -5, variant ? -3 : -2, 5, 6, 5, 2};
+        for (int i = 0; i < 8; i++) EXPECT_EQ(inner[8 * i], left[i]) << i;
+    });
+}
+
 TEST(DvBlocks, WeighAndCount) {
     forEachVariant([](int variant) {
         Guarded<int16_t> block(64, 1), weights(64, 1);
@@ -238,9 +277,41 @@ TEST(DvMacroblocks, RowsPairsAndEnds) {
             ASSERT_EQ(picture[32 * y + 2], byte(at(y / 8 * 2, y % 8, 1)));
         }
 
+        // The other layouts, by the block of each pixel's Y and the block and row of its chroma
+        const auto check = [&](const char *layout, int area, int height, auto lumaBlock, auto chromaBlock,
+                               auto chromaRow) {
+            for (int y = 0; y < height; y++)
+                for (int x = 0; x < 16; x++) {
+                    const uint8_t *p = picture.data() + area * 512 + 32 * y + 2 * x;
+                    ASSERT_EQ(p[0], byte(at(lumaBlock(x, y), y % 8, x % 8))) << layout << x << ", " << y;
+                    ASSERT_EQ(p[1], byte(at(chromaBlock(x % 2), chromaRow(y), x / 2))) << layout << x << ", " << y;
+                }
+        };
+        const auto sameRow = [](int y) { return y; };
+        for (int m = 0; m < 5; m++) {
+            src[m] = samples.data() + m * 6 * 64;
+            dst[m] = picture.data() + m * 512;
+        }
+        ASSERT_EQ(kroiYCrCb420ToYCbCr422_5MBDV_16s8u_P3C2R(src, dst, 32), kroStatusOk);
+        for (int m = 0; m < 5; m++)
+            check(
+                "420: ", m, 16, [=](int x, int y) { return 6 * m + y / 8 * 2 + x / 8; },
+                [=](int isCr) { return 6 * m + 5 - isCr; }, [](int y) { return y / 4 * 2 + y % 2; });
+        ASSERT_EQ(kroiYCrCb422ToYCbCr422_5MBDV_16s8u_P3C2R(src, dst, 32), kroStatusOk);
+        for (int m = 0; m < 5; m++)
+            check(
+                "422: ", m, 8, [=](int x, int) { return 6 * m + x / 8 * 2; },
+                [=](int isCr) { return 6 * m + 5 - isCr; }, sameRow);
+        uint8_t *halves[10];
+        for (int i = 0; i < 10; i++) halves[i] = picture.data() + i % 5 * 512 + i / 5 * 256;
+        ASSERT_EQ(kroiYCrCb422ToYCbCr422_10HalvesMB16x8_DV100_16s8u_P3C2R(samples.data(), halves, 32), kroStatusOk);
+        for (int i = 0; i < 5; i++)
+            check(
+                "DV100: ", i, 8, [=](int x, int) { return i / 2 * 8 + i % 2 * 2 + x / 8; },
+                [=](int isCr) { return i / 2 * 8 + 6 - 2 * isCr + i % 2; }, sameRow);
+
         // A null entry ends all but the 4:1:1 form with an error, after what stands before it.
         uint8_t *areas[10] = {picture.data()};
-        dst[0] = picture.data();
         dst[1] = nullptr;
         EXPECT_EQ(kroiYCrCb411ToYCbCr422_5MBDV_16s8u_P3C2R(src, dst, 64), kroStatusNullPointer);
         EXPECT_EQ(kroiYCrCb420ToYCbCr422_5MBDV_16s8u_P3C2R(src, dst, 32), kroStatusNullPointer);

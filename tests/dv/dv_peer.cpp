@@ -98,7 +98,7 @@ void dequantise(int16_t *block, uint32_t info) {
                                cosine(4) / cosine(1)};
     const int classNumber = info >> 4 & 3, row = std::min<int>((info >> 16) + kOffsets[classNumber], 15);
     const bool interlaced = info & 64;
-    const uint8_t *const scan = kro::common::dv::kScans + (info & 64);
+    const uint8_t *const scan = kro::common::dv::DVScanTables + (info & 64);
     for (int i = 63; i >= 0; i--) {
         const int u = i % 8, v = interlaced ? i / 8 % 4 * 2 : i / 8;
         const int place = std::find(scan, scan + 64, i) - scan, area = place < 6    ? 0
