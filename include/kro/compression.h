@@ -56,7 +56,8 @@ enum { kroChecksumNone = 0, kroChecksumAdler32 = 1, kroChecksumCrc32 = 2 };
 /* What an encoder is about to do */
 enum { kroLZ77Ready = 0, kroLZ77Searching = 1, kroLZ77Coding = 2, kroLZ77Closing = 3 };
 
-/* The encoder's state, in the caller's memory of GetSize bytes or allocated; krosLZ77Free_8u releases the latter. It
+/* The encoder's state, in the caller's memory of GetSize bytes or allocated; krosLZ77Free_8u releases the latter. The
+   size depends on the processor. The memory must begin at a multiple of 8, which the size itself need not be; a state
    can't be copied or moved. Levels are 0 (fast), 1 and 2 (small); any other counts as 1. Reset begins a new stream with
    the same settings; the status stays, so set kroLZ77Ready before a dictionary. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetSize_8u(int32_t *pSize);
@@ -82,7 +83,8 @@ KRO_API KroStatus KRO_CALL krosEncodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
                                                      LZ77State *pLZ77State);
 
-/* Bytes that both sides know before the stream begins; the last 32768 count. -2 unless the status is kroLZ77Ready. */
+/* Bytes that both sides know before the stream begins; the last 32768 count, and fewer than 3 are ignored. -2 unless
+   the status is kroLZ77Ready. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t dictLen, LZ77State *pLZ77State);
 
 /* Finds pairs, at most *pPairCount. Matches never reach the last 2 or 3 bytes of a call's source: pass 64 KB or more at
@@ -105,8 +107,9 @@ KRO_API KroStatus KRO_CALL krosEncodeLZ77DynamicHuff_8u(const LZ77Pair **ppSrc, 
 KRO_API KroStatus KRO_CALL krosEncodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                                         int32_t *pDstLen, int32_t flush, LZ77State *pLZ77State);
 
-/* Writes the 4 bytes of Adler-32, or 8 bytes. Room that is used up to the last byte gives 33; the next call returns 0.
- */
+/* Writes the 4 bytes of Adler-32, or 8 bytes: CRC-32, or zeros with kroChecksumNone, and the length of the source. Room
+   that is used up to the last byte gives 33; the next call returns 0. -2: the status isn't kroLZ77Closing, the final
+   block isn't coded, or the kind of checksum is another one. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ77State *pLZ77State);
 
 /* The decoder's state, as above. It computes no checksum and ignores its kind. CopyState copies everything to another
@@ -117,7 +120,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77InitAlloc_8u(int32_t checksumKind, LZ77
 KRO_API KroStatus KRO_CALL krosDecodeLZ77Reset_8u(LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77State *pDstState);
 
-/* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. */
+/* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. Reset keeps an array that was set,
+   and makes its length the greatest one that was set with it, at most 8192. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
                                                      const LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
@@ -209,7 +213,7 @@ KRO_API KroStatus KRO_CALL krosDecodeHuffOne_8u(const uint8_t *pSrc, int32_t src
                                                 const HuffState *pState);
 
 /* Stores a table of code lengths in few bytes, never more than 256, and reads it back. The length is the room or what
-   the source has, then what was written or used. -6: too little of it. */
+   the source has, then what was written or used. -6: too little of it. -198: a length outside 0..32. */
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTablePack_8u(const int32_t *pLenTable, uint8_t *pDst, int32_t *pDstLen);
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTableUnpack_8u(const uint8_t *pSrc, int32_t *pSrcLen, int32_t *pLenTable);
 
@@ -226,7 +230,8 @@ KRO_API KroStatus KRO_CALL krosBWTInv_SmallBlock_8u(const uint8_t *pSrc, uint8_t
 KRO_API KroStatus KRO_CALL krosMTFInitAlloc_8u(MTFState **ppState);
 
 /* Run lengths. The pointer and the length of the source move past what was used; *pDstLen is the room, then the number
-   of bytes written. 33: source is left, call again with more room. All of the room may be overwritten.
+   of bytes written. 33: source is left, call again with more room. -6: no room, or for the first two no source. All of
+   the room may be overwritten.
 
    Each call of the encoder writes a chunk, which must be decoded apart from others. The decoder needs up to 257 bytes
    of room to get any further. */

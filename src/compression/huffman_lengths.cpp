@@ -1,3 +1,4 @@
+// Huffman's algorithm within the array of frequencies: each merged node takes the place of one of its halves.
 #include "compression/huffman_lengths.h"
 
 #include <utility>

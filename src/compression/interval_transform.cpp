@@ -177,7 +177,7 @@ constexpr int32_t kNone = 1 << 26, kTooLarge = 1 << 25;
 
 constexpr int kMaxBlock = 1 << 23;  // more than any encoder's record has room for
 
-// No block lowers kNone further than to this while it passes, so anything below is a value that should have had its turn.
+// No block lowers kNone further than to this, so what is below at the end should have had its turn.
 constexpr int32_t kLeastAtEnd = kNone - 2 * kMaxBlock;
 
 // Reads a section. It ends with at least one bit that belongs to no value.

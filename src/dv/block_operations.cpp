@@ -1,3 +1,4 @@
+// What a decoder does to single blocks of coefficients.
 #include "core/variant.h"
 
 namespace kro::KRO_VARIANT {

@@ -1,6 +1,6 @@
-// The transform of interlaced blocks (IEC 61834-2, the 2-4-8 mode). The upper half of the coefficients belongs to the sums
-// of each two rows, the lower half to their differences: four frequencies down, eight across. The forward transform goes
-// down first, the inverse across.
+// The transform of interlaced blocks (IEC 61834-2, the 2-4-8 mode). The upper half of the coefficients belongs to the
+// sums of each two rows, the lower half to their differences: four frequencies down, eight across. The forward
+// transform goes down first, the inverse across.
 #include "simd/registers.h"
 #if KRO_SIMD
 #include "jpeg/transform/dct_lanes.h"
@@ -49,8 +49,8 @@ constexpr RowWeights makeWeights(const int (&weights)[4][8]) {
     return w;
 }
 
-// What the inputs 0 and 2, 1 and 3, 4 and 6, 5 and 7 add to the four even or odd sums. Those of the inner two odd ones are
-// sum and difference of two rotations, which still lack the factor cos(pi / 4).
+// What the inputs 0 and 2, 1 and 3, 4 and 6, 5 and 7 add to the four even or odd sums. Those of the inner two odd ones
+// are sum and difference of two rotations, which still lack the factor cos(pi / 4).
 constexpr RowWeights kRowWeights =
     makeWeights({{kCos4, kCos2, kCos4, kCos6, kCos4, -kCos6, kCos4, -kCos2},
                  {kCos1, kCos3, kCos1 + kCos7, kCos5 - kCos3, kCos1 - kCos7, -kCos3 - kCos5, kCos7, -kCos5},
@@ -140,8 +140,8 @@ inline void DCT2x4x8FrwKernel16s(int16_t *p) {
                                       timesTan2(outer) - inner};
             for (int i = 0; i < 4; i++) rows.v[field + i][c] = static_cast<int16_t>(down[i]);
         }
-    // 2^14 times the cosine of k * pi / 16, and what the columns left out: for even rows one over the root of 2, for odd
-    // ones the cosine of pi / 8. The first frequency has one over the root of 2 once more.
+    // 2^14 times the cosine of k * pi / 16, and what the columns left out: for even rows one over the root of 2, for
+    // odd ones the cosine of pi / 8. The first frequency has one over the root of 2 once more.
     constexpr uint32_t kWeights[2][8] = {{8192, 11363, 10703, 9633, 8192, 6436, 4433, 2260},
                                          {10703, 14846, 13985, 12586, 10703, 8410, 5793, 2953}};
     for (int r = 0; r < 8; r++) {

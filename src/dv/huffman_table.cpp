@@ -1,3 +1,4 @@
+// The caller's codes as a table that the next bits look up: one part by 9 of them, one for codes that start with 1111.
 #include <algorithm>
 
 #include "core/memory.h"

@@ -5,7 +5,7 @@
 
 namespace kro::KRO_VARIANT::deflate {
 
-// Collects bits, the first one lowest, and stores them by whole registers: up to 8 bytes behind the last one change too.
+// Collects bits, the first one lowest, and stores whole registers: up to 8 bytes behind the last one change too.
 struct BitWriter {
     size_t bits;
     int count;

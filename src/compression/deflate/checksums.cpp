@@ -1,3 +1,5 @@
+// Adler-32 (RFC 1950) and CRC-32 (RFC 1952). Adler-32 adds whole vectors; CRC-32 folds 64 bytes into the next 64 by
+// carry-less products, where the processor has them, and else looks up 8 bytes at a time.
 #include "compression/deflate/checksums.h"
 
 #include "core/dispatch.h"
@@ -69,8 +71,8 @@ __attribute__((target("pclmul"))) inline __m128i fold(__m128i x, __m128i constan
     return _mm_xor_si128(_mm_xor_si128(low, high), there);
 }
 
-// For at least 64 bytes. The constants are the powers 480 and 544, 96 and 160 of x modulo the generator, for both halves
-// of a fold: with their 32 bits in reverse order, as in the checksum, and shifted left by one.
+// For at least 64 bytes. The constants are the powers 480 and 544, 96 and 160 of x modulo the generator, for both
+// halves of a fold: with their 32 bits in reverse order, as in the checksum, and shifted left by one.
 __attribute__((target("pclmul"))) uint32_t Crc32Fold(uint32_t crc, const uint8_t *p, size_t n) {
     const __m128i by512 = _mm_set_epi64x(0x1C6E41596, 0x154442BD4), by128 = _mm_set_epi64x(0x0CCAA009E, 0x1751997D0);
     __m128i x0 = _mm_xor_si128(load16Bytes(p), _mm_cvtsi32_si128(static_cast<int>(~crc))), x1 = load16Bytes(p + 16),

@@ -1,3 +1,4 @@
+// CRC-32 by eight tables: 8 bytes take one step, in which no load waits for another.
 #include "compression/deflate/checksums.h"
 
 namespace kro::deflate {

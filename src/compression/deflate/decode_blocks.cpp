@@ -330,8 +330,8 @@ KroStatus decodeStored(BitReader &in, Output &out, Decoder &s) {
     return endBlock(in, s);
 }
 
-// Skips to the lengths of the next empty stored block, behind which an encoder that flushed began a new block. They stay
-// in the record.
+// Skips to the lengths of the next empty stored block, behind which an encoder that flushed began a new block. They
+// stay in the record.
 KroStatus findFlushMarker(BitReader &in) {
     in.skipToByte();
     while (in.need(32)) {

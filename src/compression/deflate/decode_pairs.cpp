@@ -1,3 +1,4 @@
+// From pairs to bytes. What a full destination leaves of a match waits in the record.
 #include "compression/deflate/decoder.h"
 
 namespace kro::KRO_VARIANT {

@@ -1,3 +1,5 @@
+// Makes the tables of a canonical code from its lengths. The first table has an entry for every pattern of its bits; it
+// grows by doubling, a length at a time. Longer codes that begin alike share a second table behind a link.
 #include "compression/deflate/decode_tables.h"
 
 #include "compression/deflate/alphabets.h"

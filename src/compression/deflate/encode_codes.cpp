@@ -77,8 +77,8 @@ constexpr BlockCodes makeFixedCodes() {
     return makeBlockCodes(litLens, nextLitLen, distances, nextDistance);
 }
 
-// Gives the used symbols, at least two of them, codes of up to maxBits: stores their lengths, which are 0 before, and in
-// `next` the first code of each length. Returns the number of symbols up to the last used one.
+// Gives the used symbols, at least two of them, codes of up to maxBits: stores their lengths, which are 0 before, and
+// in `next` the first code of each length. Returns the number of symbols up to the last used one.
 int BuildHuffmanCodeLengths(SymbolFreq *f, int count, int maxBits, uint32_t *lengths, int *next) {
     // The used symbols move to the front.
     int last = 0;

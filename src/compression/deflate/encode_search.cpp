@@ -1,10 +1,10 @@
-// The search for matches. A table has the last position of each hash of three bytes; from there a chain of links leads to
-// earlier ones. Positions count modulo 2^32, and the search measures the gap between two places, their distance less
+// The search for matches. A table has the last position of each hash of three bytes; from there a chain of links leads
+// to earlier ones. Positions count modulo 2^32, and the search measures the gap between two places, their distance less
 // one: then a place 2^32 bytes back isn't taken for the current one but lies too far away.
 //
-// A link holds the last two positions before its own with the same hash, in 16 bits each. That is enough, since a place in
-// the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is a copy from
-// the first one's link, which is overwritten once that place has left the window; but then the search ends at the first.
+// A link holds the last two positions before its own with the same hash, in 16 bits each. That is enough, since a place
+// in the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is copied
+// from the first one's link, which is overwritten once that place has left the window; but then the search ends there.
 #include <cstring>
 
 #include "compression/deflate/checksums.h"

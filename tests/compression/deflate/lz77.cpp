@@ -752,6 +752,17 @@ TEST(LZ77State, CallersAccess) {
         krosEncodeLZ77SetStatus_8u(kroLZ77Searching, s.get());
         EXPECT_EQ(mailbox(), std::pair(0, 65280));
 
+        const State decoder = newDecoder();
+        int32_t status = -1;
+        EXPECT_EQ(krosEncodeLZ77GetStatus_8u(&status, s.get()), kroStatusOk);
+        EXPECT_EQ(status, kroLZ77Searching);
+        EXPECT_EQ(krosDecodeLZ77SetStatus_8u(-5, decoder.get()), kroStatusOk);
+        EXPECT_EQ(krosDecodeLZ77GetStatus_8u(&status, decoder.get()), kroStatusOk);
+        EXPECT_EQ(status, -5);
+        EXPECT_EQ(krosDecodeLZ77Init_8u(kroChecksumNone, decoder.get()), kroStatusOk);
+        EXPECT_EQ(krosDecodeLZ77GetStatus_8u(&status, decoder.get()), kroStatusOk);
+        EXPECT_EQ(status, 0);
+
         const uint8_t dictionary[3] = {};
         EXPECT_EQ(krosEncodeLZ77SetDictionary_8u(dictionary, 3, s.get()), kroStatusError);
         EXPECT_EQ(krosEncodeLZ77SetDictionary_8u(dictionary, 2, s.get()), kroStatusOk);
