@@ -6,7 +6,7 @@
 namespace kro::KRO_VARIANT::jpeg {
 
 // The place in a block of each coefficient of a scan. Runs of damaged streams lead up to 16 places further.
-constexpr uint8_t kZigzag[80] = {
+constexpr uint8_t ZigzagToNaturalIndex[80] = {
     0,  1,  8,  16, 9,  2,  3,  10, 17, 24, 32, 25, 18, 11, 4,  5,  12, 19, 26, 33, 40, 48, 41, 34, 27, 20, 13,
     6,  7,  14, 21, 28, 35, 42, 49, 56, 57, 50, 43, 36, 29, 22, 15, 23, 30, 37, 44, 51, 58, 59, 52, 45, 38, 31,
     39, 46, 53, 60, 61, 54, 47, 55, 62, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63,
@@ -21,7 +21,8 @@ struct alignas(16) ZigzagShuffle {
     constexpr ZigzagShuffle() : place() {
         for (int k = 0; k < 64; k++)
             for (int part = 0; part < 4; part++)
-                place[k / 16][part][k % 16] = kZigzag[k] / 16 == part ? kZigzag[k] % 16 : 0x80;
+                place[k / 16][part][k % 16] =
+                    ZigzagToNaturalIndex[k] / 16 == part ? ZigzagToNaturalIndex[k] % 16 : 0x80;
     }
 };
 constexpr ZigzagShuffle kZigzagShuffle;
@@ -50,7 +51,7 @@ inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
     return ~mask;
 #else
     for (int k = 63; k >= 0; k--) {
-        const int v = anyAddress(pCoeffs)[kZigzag[k]].v;
+        const int v = anyAddress(pCoeffs)[ZigzagToNaturalIndex[k]].v;
         mask = mask << 1 | ((v < 0 ? -v : v) >> shift != 0);
     }
     return mask;

@@ -1,7 +1,7 @@
 // Decodes the blocks of baseline and progressive scans.
 #include <cstring>
 
-#include "jpeg/entropy/bit_io.h"
+#include "jpeg/entropy/bit_reader.h"
 #include "jpeg/zigzag.h"
 
 namespace kro::KRO_VARIANT {
@@ -10,12 +10,10 @@ using namespace jpeg;
 
 namespace {
 
-using StateReader = BitReader<true>;
-using DirectReader = BitReader<false>;
+constexpr bool kHasFastBlocks = kVariant > 0;
 
 // The low half of a symbol is the size of a value, the high half the number of zeros before it.
 constexpr auto sizeOf = [](int symbol) { return symbol & 15; };
-constexpr int kSixteenZeros = 0xF0;
 
 void clearBlock(int16_t *pCoeffs) {
 #if KRO_SIMD
@@ -53,21 +51,24 @@ KroStatus decodeBlock(Reader &in, int16_t *pCoeffs, int16_t *pLastDc, const Deco
             continue;
         }
         if (k > 71) return kroStatusError;
-        coeffs[kZigzag[k]].v = value;
+        coeffs[ZigzagToNaturalIndex[k]].v = value;
     }
     return kroStatusOk;
 }
 
 // The number of blocks whose band ends here, this one included, from the symbol of such a run.
-KroStatus readEobRun(StateReader &in, int symbol, int32_t &eobRun) {
+template <class Reader>
+KroStatus readEobRun(Reader &in, int symbol, int32_t &eobRun) {
     const int size = symbol >> 4;
-    int more;
+    int more = 0;
+    eobRun = 1 << size;
     const KroStatus status = in.readBits(size, more);
-    if (!status) eobRun = (1 << size) + more;
+    eobRun += more;
     return status;
 }
 
-KroStatus decodeAcFirst(StateReader &in, int16_t *pCoeffs, int ss, int se, int al, const DecodeHuffmanSpec *pAcSpec,
+template <class Reader>
+KroStatus decodeAcFirst(Reader &in, int16_t *pCoeffs, int ss, int se, int al, const DecodeHuffmanSpec *pAcSpec,
                         int32_t &eobRun) {
     for (int k = ss; k <= se; k++) {
         int symbol, value;
@@ -75,7 +76,7 @@ KroStatus decodeAcFirst(StateReader &in, int16_t *pCoeffs, int ss, int se, int a
         if (status) return status;
         k += symbol >> 4;
         if (sizeOf(symbol) != 0) {
-            anyAddress(pCoeffs)[kZigzag[k]].v = value * (1 << al);
+            anyAddress(pCoeffs)[ZigzagToNaturalIndex[k]].v = value * (1 << al);
         } else if (symbol < kSixteenZeros) {
             status = readEobRun(in, symbol, eobRun);
             if (!status) eobRun--;
@@ -85,10 +86,11 @@ KroStatus decodeAcFirst(StateReader &in, int16_t *pCoeffs, int ss, int se, int a
     return kroStatusOk;
 }
 
-KroStatus decodeAcRefine(StateReader &in, int16_t *pCoeffs, int ss, int se, int al, const DecodeHuffmanSpec *pAcSpec,
-                         int32_t &eobRun) {
+// `known` are the coefficients of earlier scans. To refine one twice changes nothing.
+template <class Reader>
+KroStatus decodeAcRefine(Reader &in, int16_t *pCoeffs, uint64_t known, int ss, int se, int al,
+                         const DecodeHuffmanSpec *pAcSpec, int32_t &eobRun) {
     auto *coeffs = anyAddress(pCoeffs);
-    const uint64_t known = findSignificant(pCoeffs, 0);
     const int step = 1 << al;
     // Reads another bit of each known coefficient before a place.
     int k = ss;
@@ -97,7 +99,7 @@ KroStatus decodeAcRefine(StateReader &in, int16_t *pCoeffs, int ss, int se, int 
             int bit;
             const KroStatus status = in.readBits(1, bit);
             if (status) return status;
-            auto &c = coeffs[kZigzag[*places]];
+            auto &c = coeffs[ZigzagToNaturalIndex[*places]];
             if (bit && !(c.v & step)) c.v += c.v > 0 ? step : -step;
         }
         return kroStatusOk;
@@ -117,7 +119,7 @@ KroStatus decodeAcRefine(StateReader &in, int16_t *pCoeffs, int ss, int se, int 
         const int place = zeros ? *zeros : se + 1;
         status = refineUpTo(place);
         if (status) return status;
-        if (sign) coeffs[kZigzag[place]].v = sign * step;
+        if (sign) coeffs[ZigzagToNaturalIndex[place]].v = sign * step;
         k = place + 1;
     }
     if (eobRun <= 0) return kroStatusOk;
@@ -134,16 +136,19 @@ KroStatus decodeBand(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos, i
     if (anyNull(pSrcPos, pCoeffs, pMarker)) return kroStatusNullPointer;
     if (!isBand(ss, se, al)) return kroStatusBadArgument;
     if (anyNull(pAcSpec, pState)) return kroStatusNullPointer;
-    int32_t &eobRun = pState->eobRun;
+    const int32_t eobRun = pState->eobRun;
     if (!refines && eobRun > 0) {
-        eobRun--;
+        pState->eobRun--;
         return kroStatusOk;
     }
-    StateReader in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    const KroStatus status = refines ? decodeAcRefine(in, pCoeffs, ss, se, al, pAcSpec, eobRun)
-                                     : decodeAcFirst(in, pCoeffs, ss, se, al, pAcSpec, eobRun);
-    in.close(pSrc, pSrcPos, *pState);
-    return status;
+    const uint64_t known = refines ? findSignificant(pCoeffs, 0) : 0;
+    return decodeFrom<kHasFastBlocks>(pSrc, srcLength, pSrcPos, pMarker, pState, [&](auto &in) {
+        pState->eobRun = eobRun;
+        if constexpr (refines)
+            return decodeAcRefine(in, pCoeffs, known, ss, se, al, pAcSpec, pState->eobRun);
+        else
+            return decodeAcFirst(in, pCoeffs, ss, se, al, pAcSpec, pState->eobRun);
+    });
 }
 
 }  // namespace
@@ -155,10 +160,11 @@ KroStatus KRO_CALL kroiDecodeHuffman8x8_JPEG_1u16s_C1(const uint8_t *pSrc, int32
     if (!pSrc) return kroStatusNullPointer;
     if (srcLength < 0) return kroStatusBadArgument;
     if (anyNull(pSrcPos, pCoeffs, pLastDc, pMarker, pDcSpec, pAcSpec, pState)) return kroStatusNullPointer;
-    StateReader in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    const KroStatus status = decodeBlock(in, pCoeffs, pLastDc, pDcSpec, pAcSpec);
-    in.close(pSrc, pSrcPos, *pState);
-    return status;
+    const int16_t lastDc = *pLastDc;
+    return decodeFrom<kHasFastBlocks>(pSrc, srcLength, pSrcPos, pMarker, pState, [&](auto &in) {
+        *pLastDc = lastDc;
+        return decodeBlock(in, pCoeffs, pLastDc, pDcSpec, pAcSpec);
+    });
 }
 
 KroStatus KRO_CALL kroiDecodeHuffman8x8_Direct_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t *pSrcBitPos, int16_t *pCoeffs,
@@ -170,13 +176,22 @@ KroStatus KRO_CALL kroiDecodeHuffman8x8_Direct_JPEG_1u16s_C1(const uint8_t *pSrc
     if (anyNull(pCoeffs, pLastDc, pMarker, pHeldBits, pHeldBitCount)) return kroStatusNullPointer;
     if (*pHeldBitCount < 0) return kroStatusBadArgument;
     if (anyNull(pDcSpec, pAcSpec)) return kroStatusNullPointer;
-    DirectReader in(pSrc, 0, *pSrcBitPos / 8, pMarker, *pHeldBits, *pHeldBitCount);
+    const uint8_t *const src = pSrc + *pSrcBitPos / 8;
+    const int16_t lastDc = *pLastDc;
+    const auto close = [&](auto &in) {
+        *pSrcBitPos = 8 * (in.position() - pSrc);
+        *pHeldBits = in.heldBits();
+        *pHeldBitCount = in.heldCount();
+        return kroStatusOk;
+    };
+    if constexpr (kHasFastBlocks) {
+        FastReader<false> in(src, nullptr, *pHeldBits, *pHeldBitCount);
+        if (*pMarker == 0 && decodeBlock(in, pCoeffs, pLastDc, pDcSpec, pAcSpec) == kroStatusOk) return close(in);
+        *pLastDc = lastDc;
+    }
+    DirectReader in(src, pMarker, *pHeldBits, *pHeldBitCount);
     const KroStatus status = decodeBlock(in, pCoeffs, pLastDc, pDcSpec, pAcSpec);
-    if (status < 0) return status;
-    *pSrcBitPos = 8 * (in.position() - pSrc);
-    *pHeldBits = in.heldBits();
-    *pHeldBitCount = in.heldCount();
-    return kroStatusOk;
+    return status < 0 ? status : close(in);
 }
 
 KroStatus KRO_CALL kroiDecodeHuffman8x8_DCFirst_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
@@ -188,11 +203,11 @@ KroStatus KRO_CALL kroiDecodeHuffman8x8_DCFirst_JPEG_1u16s_C1(const uint8_t *pSr
     if (anyNull(pSrcPos, pCoeffs, pLastDc, pMarker)) return kroStatusNullPointer;
     if (!isPointTransform(Al)) return kroStatusBadArgument;
     if (anyNull(pDcSpec, pState)) return kroStatusNullPointer;
-    StateReader in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    const KroStatus status = decodeDc(in, pLastDc, pDcSpec);
-    if (!status) anyAddress(pCoeffs)->v = *pLastDc * (1 << Al);
-    in.close(pSrc, pSrcPos, *pState);
-    return status;
+    return decodeFrom<false>(pSrc, srcLength, pSrcPos, pMarker, pState, [&](auto &in) {
+        const KroStatus status = decodeDc(in, pLastDc, pDcSpec);
+        if (!status) anyAddress(pCoeffs)->v = *pLastDc * (1 << Al);
+        return status;
+    });
 }
 
 KroStatus KRO_CALL kroiDecodeHuffman8x8_DCRefine_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
@@ -203,12 +218,12 @@ KroStatus KRO_CALL kroiDecodeHuffman8x8_DCRefine_JPEG_1u16s_C1(const uint8_t *pS
     if (anyNull(pSrcPos, pCoeffs, pMarker)) return kroStatusNullPointer;
     if (!isPointTransform(Al)) return kroStatusBadArgument;
     if (!pState) return kroStatusNullPointer;
-    StateReader in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    int bit;
-    const KroStatus status = in.readBits(1, bit);
-    if (!status) anyAddress(pCoeffs)->v |= bit << Al;
-    in.close(pSrc, pSrcPos, *pState);
-    return status;
+    return decodeFrom<false>(pSrc, srcLength, pSrcPos, pMarker, pState, [&](auto &in) {
+        int bit;
+        const KroStatus status = in.readBits(1, bit);
+        if (!status) anyAddress(pCoeffs)->v |= bit << Al;
+        return status;
+    });
 }
 
 KroStatus KRO_CALL kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,

@@ -2,7 +2,7 @@
 //
 // Both go the same way through a block. A sink takes each symbol with its table and the value behind it: the BitWriter
 // writes them, the SymbolCounter counts the symbols.
-#include "jpeg/entropy/bit_io.h"
+#include "jpeg/entropy/bit_writer.h"
 #include "jpeg/zigzag.h"
 
 namespace kro::KRO_VARIANT {
@@ -14,13 +14,13 @@ namespace {
 struct SymbolCounter {
     using Table = uint32_t;
 
-    KroStatus put(Table *pCounts, unsigned symbol, ValueBits = {}) {
+    KroStatus putSymbol(Table *pCounts, unsigned symbol, ValueBits = {}) {
         pCounts[symbol]++;
         return kroStatusOk;
     }
-    KroStatus addSmall(Table *pCounts, unsigned symbol, ValueBits = {}) { return put(pCounts, symbol); }
+    KroStatus addSymbol(Table *pCounts, unsigned symbol, ValueBits = {}) { return putSymbol(pCounts, symbol); }
     void drain() {}
-    void putBits(const uint8_t *, int32_t) {}
+    void EmitCorrectionBits(const uint8_t *, int32_t) {}
     bool writeBytes() { return true; }
 };
 
@@ -34,10 +34,6 @@ constexpr unsigned kLargestAc = kCounts<Sink> ? 14 : 15;
 template <class Sink>
 constexpr unsigned kLargestProgressiveAc = kCounts<Sink> ? 10 : 11;
 
-// Symbols of AC tables have the number of zeros before a coefficient in the high half and its size in the low half.
-// Those with size 0:
-constexpr unsigned kEndOfBlock = 0, kSixteenZeros = 0xF0;
-
 constexpr int32_t kLongestEobRun = 32767;
 
 // Beyond this many, another block's correction bits might not fit.
@@ -46,7 +42,7 @@ constexpr int32_t kMaxCorrectionBits = 937;
 template <class Sink>
 KroStatus putZeros(Sink &sink, typename Sink::Table *pTable, unsigned &zeros) {
     KroStatus status = kroStatusOk;
-    for (; zeros > 15 && !status; zeros -= 16) status = sink.put(pTable, kSixteenZeros);
+    for (; zeros > 15 && !status; zeros -= 16) status = sink.putSymbol(pTable, kSixteenZeros);
     return status;
 }
 
@@ -58,7 +54,7 @@ template <class Sink>
     if (status) return status;
     const ValueBits value = valueBits(v);
     if (value.size > kLargestAc<Sink>) return kCounts<Sink> ? kroStatusBadHuffmanCode : kroStatusBadHuffmanTable;
-    return sink.put(pTable, zeros << 4 | value.size, value);
+    return sink.putSymbol(pTable, zeros << 4 | value.size, value);
 }
 
 template <class Sink>
@@ -69,19 +65,19 @@ template <class Sink>
     const ValueBits difference = valueBits(coeffs[0].v - *pLastDc);
     *pLastDc = coeffs[0].v;
     if (difference.size > kLargestDc<Sink>) return kroStatusBadHuffmanCode;
-    KroStatus status = difference.size <= 8 ? sink.addSmall(pDcTable, difference.size, difference)
-                                            : sink.put(pDcTable, difference.size, difference);
+    KroStatus status = difference.size <= 8 ? sink.addSymbol(pDcTable, difference.size, difference)
+                                            : sink.putSymbol(pDcTable, difference.size, difference);
     if (status) return status;
     Places places(findSignificant(pCoeffs, 0) & bandMask(1, 63));
     unsigned next = 1;
     const auto putNext = [&]() __attribute__((always_inline)) {
         const unsigned k = *places, zeros = k - next;
-        const int v = coeffs[kZigzag[k]].v;
+        const int v = coeffs[ZigzagToNaturalIndex[k]].v;
         ++places;
         next = k + 1;
         if (isLikely(zeros < 16 && isSmall(v))) {
             const ValueBits value = valueBits(v);
-            return sink.addSmall(pAcTable, zeros << 4 | value.size, value);
+            return sink.addSymbol(pAcTable, zeros << 4 | value.size, value);
         }
         Sink copy = sink;
         const KroStatus status = putRareAc(copy, pAcTable, zeros, v);
@@ -96,7 +92,7 @@ template <class Sink>
         if (places) status = putNext();
         if (status) return status;
     }
-    return next == 64 ? kroStatusOk : sink.addSmall(pAcTable, kEndOfBlock);
+    return next == 64 ? kroStatusOk : sink.addSymbol(pAcTable, kEndOfBlock);
 }
 
 template <class Sink>
@@ -104,21 +100,21 @@ KroStatus putDcFirst(Sink &sink, typename Sink::Table *pTable, const int16_t *pC
     const int value = anyAddress(pCoeffs)->v >> al;
     const ValueBits difference = valueBits(value - *pLastDc);
     *pLastDc = value;
-    return difference.size > 11 ? kroStatusBadHuffmanCode : sink.put(pTable, difference.size, difference);
+    return difference.size > 11 ? kroStatusBadHuffmanCode : sink.putSymbol(pTable, difference.size, difference);
 }
 
 // The run of blocks whose band has ended, if there is one.
 template <class Sink>
-KroStatus putEobRun(Sink &sink, typename Sink::Table *pTable, EncodeHuffmanState &state) {
+KroStatus EmitEobRun(Sink &sink, typename Sink::Table *pTable, EncodeHuffmanState &state) {
     if (state.eobRun == 0) return kroStatusOk;
     if (state.eobRun > kLongestEobRun) {  // behind a call that found no room
-        const KroStatus status = sink.put(pTable, 14 << 4, {14, (1 << 14) - 1});
+        const KroStatus status = sink.putSymbol(pTable, 14 << 4, {14, (1 << 14) - 1});
         if (status) return status;
         state.eobRun -= kLongestEobRun;
     }
     const unsigned size = valueBits(state.eobRun).size - 1;
     if (size > 14) return kroStatusBadHuffmanCode;
-    const KroStatus status = sink.put(pTable, size << 4, {size, state.eobRun & ((1u << size) - 1)});
+    const KroStatus status = sink.putSymbol(pTable, size << 4, {size, state.eobRun & ((1u << size) - 1)});
     if (status) return status;
     if (!sink.writeBytes()) return kroStatusBitstreamEnd;
     state.eobRun = 0;
@@ -128,9 +124,9 @@ KroStatus putEobRun(Sink &sink, typename Sink::Table *pTable, EncodeHuffmanState
 // The same with the correction bits of those blocks.
 template <class Sink>
 KroStatus putRefinedRun(Sink &sink, typename Sink::Table *pTable, EncodeHuffmanState &state) {
-    const KroStatus status = putEobRun(sink, pTable, state);
+    const KroStatus status = EmitEobRun(sink, pTable, state);
     if (status || state.correctionBitCount == 0) return status;
-    sink.putBits(state.correctionBits, state.correctionBitCount);
+    sink.EmitCorrectionBits(state.correctionBits, state.correctionBitCount);
     if (!sink.writeBytes()) return kroStatusBitstreamEnd;
     state.correctionBitCount = 0;
     return kroStatusOk;
@@ -141,19 +137,19 @@ KroStatus putAcFirst(Sink &sink, typename Sink::Table *pTable, const int16_t *pC
                      EncodeHuffmanState &state) {
     int last = ss - 1;
     for (Places places(findSignificant(pCoeffs, al) & bandMask(ss, se)); places; ++places) {
-        const int k = *places, v = anyAddress(pCoeffs)[kZigzag[k]].v;
+        const int k = *places, v = anyAddress(pCoeffs)[ZigzagToNaturalIndex[k]].v;
         const ValueBits value = valueBits(v < 0 ? -(-v >> al) : v >> al);
         unsigned zeros = k - last - 1;
         last = k;
-        KroStatus status = putEobRun(sink, pTable, state);
+        KroStatus status = EmitEobRun(sink, pTable, state);
         if (!status) status = putZeros(sink, pTable, zeros);
         if (status) return status;
         if (value.size > kLargestProgressiveAc<Sink>) return kroStatusBadHuffmanCode;
-        status = sink.put(pTable, zeros << 4 | value.size, value);
+        status = sink.putSymbol(pTable, zeros << 4 | value.size, value);
         if (status) return status;
     }
     if (last == se) return kroStatusOk;
-    return ++state.eobRun == kLongestEobRun ? putEobRun(sink, pTable, state) : kroStatusOk;
+    return ++state.eobRun == kLongestEobRun ? EmitEobRun(sink, pTable, state) : kroStatusOk;
 }
 
 template <class Sink>
@@ -165,17 +161,18 @@ KroStatus putAcRefine(Sink &sink, typename Sink::Table *pTable, const int16_t *p
     // The correction bits of this block wait behind those of the run until the next symbol is written.
     uint8_t *bits = state.correctionBits + state.correctionBitCount;
     int bitCount = 0;
-    const auto putSymbol = [&](int symbol, ValueBits value) {
+    const auto putSymbol = [&](int symbol, ValueBits value) -> KroStatus {
         KroStatus status = putRefinedRun(sink, pTable, state);
-        if (!status) status = sink.put(pTable, symbol, value);
-        sink.putBits(bits, bitCount);
+        if (!status) status = sink.putSymbol(pTable, symbol, value);
+        if (status) return status;
+        sink.EmitCorrectionBits(bits, bitCount);
         bits = state.correctionBits;
         bitCount = 0;
-        return status;
+        return kroStatusOk;
     };
     int zeros = 0, last = ss - 1;
     for (Places places(significant); places; ++places) {
-        const int k = *places, value = anyAddress(pCoeffs)[kZigzag[k]].v,
+        const int k = *places, value = anyAddress(pCoeffs)[ZigzagToNaturalIndex[k]].v,
                   magnitude = (value < 0 ? -value : value) >> al;
         zeros += k - last - 1;
         last = k;
@@ -203,7 +200,7 @@ template <class Put>
 KroStatus encodeBand(Put putBand, const int16_t *pCoeffs, uint8_t *pDst, int32_t dstLength, int32_t *pDstPos,
                      int32_t ss, int32_t se, int32_t al, const EncodeHuffmanSpec *pAcSpec, EncodeHuffmanState *pState,
                      int32_t flush) {
-    return encodeInto(pDst, dstLength, pDstPos, pState, 0, [&](BitWriter out) -> KroStatus {
+    return withWriter(pDst, dstLength, pDstPos, pState, [&](BitWriter out) -> KroStatus {
         if (!pAcSpec) return kroStatusNullPointer;
         if (flush) {
             const KroStatus run = putRefinedRun(out, pAcSpec, *pState), end = out.closeScan(pDst, pDstPos, *pState);
@@ -222,7 +219,7 @@ KroStatus countBand(Put putBand, const int16_t *pCoeffs, uint32_t *pAcCounts, in
     SymbolCounter counter;
     if (flush) {
         const KroStatus status = putRefinedRun(counter, pAcCounts, *pState);
-        std::memset(pState, 0, sizeof *pState);
+        HuffEncStateReset(*pState);
         return status;
     }
     if (!pCoeffs) return kroStatusNullPointer;
@@ -282,7 +279,7 @@ KroStatus KRO_CALL kroiEncodeHuffman8x8_DCRefine_JPEG_16s1u_C1(const int16_t *pC
     return encodeInto(pDst, dstLength, pDstPos, pState, flush, [&](BitWriter out) -> KroStatus {
         if (!pCoeffs) return kroStatusNullPointer;
         if (!isPointTransform(Al)) return kroStatusBadArgument;
-        out.put(anyAddress(pCoeffs)->v >> Al & 1, 1);
+        out.HuffWriteBits(anyAddress(pCoeffs)->v >> Al & 1, 1);
         return out.close(kroStatusOk, pDst, pDstPos, *pState);
     });
 }

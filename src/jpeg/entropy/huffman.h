@@ -1,6 +1,8 @@
 // The tables and states of the JPEG Huffman coders, as they lie in the caller's memory.
 #pragma once
 
+#include <cstring>
+
 #include "core/variant.h"
 
 struct DecodeHuffmanSpec {
@@ -40,7 +42,22 @@ namespace kro::KRO_VARIANT::jpeg {
 
 inline bool isLikely(bool condition) { return __builtin_expect(condition, true); }
 
+// Coded data goes through registers by the word.
+using Word = size_t;
+constexpr unsigned kWordBits = 8 * sizeof(Word);
+
+// Finds the bytes 0xFF of a word: each leaves its highest bit set. Other bits mean nothing.
+constexpr Word kLowestBits = ~Word{0} / 0xFF, kHighestBits = kLowestBits << 7;  // of each byte
+inline Word findFF(Word w) { return ~(w + kLowestBits) & w; }
+inline bool hasMark(Word found) { return (found & kHighestBits) != 0; }
+
+inline void HuffEncStateReset(EncodeHuffmanState &state) { std::memset(&state, 0, sizeof state); }
+
 constexpr uint16_t kNoCode = 0xFFFF;
+
+// Symbols of AC tables have the number of zeros before a coefficient in the high half and its size in the low half.
+// Those with size 0:
+constexpr int kEndOfBlock = 0, kSixteenZeros = 0xF0;
 
 // How a scan writes a value behind its symbol: with as many bits as its magnitude has, the low ones of the value, or of
 // the value minus 1 if it is negative (ITU-T T.81, F.1.2.1).

@@ -1,5 +1,6 @@
 // Lossless JPEG: samples to differences from their prediction and back, and the coded differences.
-#include "jpeg/entropy/bit_io.h"
+#include "jpeg/entropy/bit_reader.h"
+#include "jpeg/entropy/bit_writer.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -71,16 +72,22 @@ KroStatus predictRow(Predicted *const *rows, const int16_t *pSrc, const int16_t 
 // Differences are coded by their size. -32768, the only one of size 16, needs no value.
 KroStatus putDifference(BitWriter &out, const EncodeHuffmanSpec *pSpec, int difference) {
     const ValueBits value = valueBits(difference);
-    return out.put(pSpec, value.size, value.size < 16 ? value : ValueBits{});
+    return out.putSymbol(pSpec, value.size, value.size < 16 ? value : ValueBits{});
 }
 
-KroStatus decodeDifference(BitReader<true> &in, const DecodeHuffmanSpec *pSpec, Any<int16_t> *pDst) {
+template <class Reader>
+KroStatus decodeDifference(Reader &in, const DecodeHuffmanSpec *pSpec, Any<int16_t> *pDst) {
     int size, difference;
     const KroStatus status = in.readCoded(
         pSpec, [](int symbol) { return symbol < 16 ? symbol : 0; }, size, difference);
     if (!status) pDst->v = size < 16 ? difference : -32768;
     return status;
 }
+
+constexpr bool kHasFastRows = kVariant > 1;
+
+// Rows are decoded in parts, since the part before a marker is decoded twice.
+constexpr ptrdiff_t kPart = 64;
 
 // Tests the rows of up to 4 components, more count as 4, and their tables.
 template <class Sample, class Spec>
@@ -156,10 +163,8 @@ KroStatus KRO_CALL kroiDecodeHuffmanOne_JPEG_1u16s_C1(const uint8_t *pSrc, int32
     if (!pSrc) return kroStatusNullPointer;
     if (srcLength < 1) return kroStatusBadSize;
     if (anyNull(pSrcPos, pDst, pMarker, pSpec, pState)) return kroStatusNullPointer;
-    BitReader<true> in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    const KroStatus status = decodeDifference(in, pSpec, anyAddress(pDst));
-    in.close(pSrc, pSrcPos, *pState);
-    return status;
+    return decodeFrom<false>(pSrc, srcLength, pSrcPos, pMarker, pState,
+                             [&](auto &in) { return decodeDifference(in, pSpec, anyAddress(pDst)); });
 }
 
 KroStatus KRO_CALL kroiDecodeHuffmanRow_JPEG_1u16s_C1P4(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
@@ -173,11 +178,16 @@ KroStatus KRO_CALL kroiDecodeHuffmanRow_JPEG_1u16s_C1P4(const uint8_t *pSrc, int
     KroStatus status = checkRows(ppDst, rowLength, componentCount, ppSpecs);
     if (status) return status;
     if (anyNull(pMarker, pState)) return kroStatusNullPointer;
-    BitReader<true> in(pSrc, srcLength, *pSrcPos, pMarker, *pState);
-    for (ptrdiff_t i = 0; i < rowLength && !status; i++)
-        for (int c = 0; c < componentCount && !status; c++)
-            status = decodeDifference(in, ppSpecs[c], anyAddress(ppDst[c]) + i);
-    in.close(pSrc, pSrcPos, *pState);
+    for (ptrdiff_t first = 0; first < rowLength && !status; first += kPart) {
+        const ptrdiff_t end = first + kPart < rowLength ? first + kPart : rowLength;
+        status = decodeFrom<kHasFastRows>(pSrc, srcLength, pSrcPos, pMarker, pState, [&](auto &in) {
+            KroStatus status = kroStatusOk;
+            for (ptrdiff_t i = first; i < end && !status; i++)
+                for (int c = 0; c < componentCount && !status; c++)
+                    status = decodeDifference(in, ppSpecs[c], anyAddress(ppDst[c]) + i);
+            return status;
+        });
+    }
     return status;
 }
 

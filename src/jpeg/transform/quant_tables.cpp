@@ -24,7 +24,7 @@ KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTabl
     for (int i = 0; i < 64; i++) {
         const int step = pQuantRawTable[i];
         if (!step) status = kroStatusDivideByZero;
-        table[kZigzag[i]] = step ? (32768 + step / 2) / step : 65535;
+        table[ZigzagToNaturalIndex[i]] = step ? (32768 + step / 2) / step : 65535;
     }
     std::memcpy(pQuantFwdTable, table, sizeof table);
     return status;
@@ -33,7 +33,7 @@ KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTabl
 KroStatus KRO_CALL kroiQuantInvTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantInvTable) {
     if (anyNull(pQuantRawTable, pQuantInvTable)) return kroStatusNullPointer;
     uint16_t table[64];
-    for (int i = 0; i < 64; i++) table[kZigzag[i]] = pQuantRawTable[i];
+    for (int i = 0; i < 64; i++) table[ZigzagToNaturalIndex[i]] = pQuantRawTable[i];
     std::memcpy(pQuantInvTable, table, sizeof table);
     return kroStatusOk;
 }

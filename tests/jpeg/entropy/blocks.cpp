@@ -302,6 +302,25 @@ TEST(JpegEntropy, BaselineCases) {
             encode(block, 0, {0x3F}, kroStatusBadHuffmanTable);
         }
 
+        // Nothing is written behind a symbol without a code: neither a value nor the correction bits of other places.
+        HuffmanTable few = makeTable({1, 1}, {0, 1});
+        std::vector<int32_t> words(1048 / 4, -1);
+        auto *state = reinterpret_cast<EncodeHuffmanState *>(words.data());
+        const int16_t difference = 4000;
+        const Block refined = {0, 2, 0, 0, 0, 0, 0, 0, 0, 1};
+        for (const bool refines : {false, true}) {
+            uint8_t room[16];
+            int32_t size = 0;
+            ASSERT_EQ(kroiEncodeHuffmanStateInit_JPEG_8u(state), kroStatusOk);
+            EXPECT_EQ(refines
+                          ? kroiEncodeHuffman8x8_ACRefine_JPEG_16s1u_C1(refined.data(), room, 16, &size, 1, 63, 0,
+                                                                        few.encoder(), state, 0)
+                          : kroiEncodeHuffmanOne_JPEG_16s1u_C1(&difference, room, 16, &size, few.encoder(), state, 0),
+                      kroStatusBadHuffmanTable);
+            EXPECT_EQ(size, 0);
+            EXPECT_EQ(words, std::vector<int32_t>(1048 / 4));
+        }
+
         int32_t position = -8;
         uint8_t dst[16] = {};
         int16_t lastDc = 0;
@@ -414,6 +433,90 @@ TEST(JpegEntropy, EndsAndMarkers) {
         EXPECT_EQ(position, 32);
         count = -1;
         EXPECT_EQ(decode(), kroStatusBadArgument);
+
+        // A marker inside a long code ends the block too, and its bits are gone.
+        const uint8_t cut[] = {0b100'111'11, 0b11111'011, 0xFF, 0xD0};
+        position = marker = count = lastDc = 0;
+        for (int i = 0; i < 2; i++) {
+            EXPECT_EQ(kroiDecodeHuffman8x8_Direct_JPEG_1u16s_C1(cut, &position, block.data(), &lastDc, &marker, &held,
+                                                                &count, dc.decoder(), ac.decoder()),
+                      kroStatusOk);
+            EXPECT_EQ(count, 0);
+            EXPECT_EQ(lastDc, 7);
+            EXPECT_EQ(block[0], i ? 0 : 7);
+        }
+
+        // Bits that match no code are passed, so that a caller who goes on comes to the marker.
+        const Bytes noCode = {0xFF, 0x00, 0xFF, 0x00, 0x80, 0x14, 0x28, 0xA2, 0x8A, 0x28, 0xA0, 0xFF, 0xD9};
+        DecodeState state;
+        position = marker = 0;
+        for (const KroStatus status : {kroStatusBadHuffmanCode + 0, 0, 0, 0})
+            EXPECT_EQ(kroiDecodeHuffman8x8_JPEG_1u16s_C1(noCode.data(), noCode.size(), &position, block.data(), &lastDc,
+                                                         &marker, dc.decoder(), ac.decoder(), state),
+                      status);
+        EXPECT_EQ(marker, 0xD9);
+
+        // The run stands even if its last bits are missing.
+        HuffmanTable run = makeTable({1}, {0xE0});
+        state = {};
+        position = 0;
+        EXPECT_EQ(kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1(Bytes(1).data(), 1, &position, block.data(), &(marker = 0),
+                                                             1, 63, 0, run.decoder(), state),
+                  kroStatusBitstreamEnd);
+        EXPECT_EQ(state.words[3], 1 << 14);
+    });
+}
+
+// From the same state all variants decode the same, whatever the data, and report the same.
+TEST(JpegEntropy, VariantsAgreeOnAnyData) {
+    struct Case {
+        Bytes src;
+        Block block;  // of earlier scans
+        int32_t held;
+    };
+    HuffmanTable table = fullTable();
+    std::vector<Case> cases(2000);
+    for (Case &c : cases) {
+        c.block = randomBlock();
+        Bits bits;
+        for (int n = 0; n < 3; n++) bits.putBlock(randomBlock(), 0, table, table);
+        c.src = bits.bytes();
+        for (int n = randomBetween(0, 2); n > 0; n--) c.src[randomBetween<size_t>(0, c.src.size() - 1)] = 0xFF;
+        c.src.resize(randomBetween<size_t>(1, c.src.size()));
+        if (randomBetween(0, 1)) c.src.insert(c.src.end(), {0xFF, 0xD9, 1, 2, 3, 4, 5, 6, 7, 8});
+        c.held = randomBetween(0, 32);
+    }
+    std::vector<Bytes> expected;
+    forEachVariant([&](int variant) {
+        for (size_t i = 0; i < cases.size(); i++)
+            for (int kind = 0; kind < 3; kind++) {
+                const Case &c = cases[i];
+                Guarded<uint8_t> src(c.src.size());
+                std::copy(c.src.begin(), c.src.end(), src.data());
+                Block block = c.block;
+                DecodeState state;
+                state.words[0] = 0x5A5A5A5A;
+                state.words[2] = c.held;
+                int32_t position = 0, marker = 0;
+                int16_t lastDc = 5;
+                const auto *spec = table.decoder();
+                const KroStatus status =
+                    kind == 0 ? kroiDecodeHuffman8x8_JPEG_1u16s_C1(src.data(), src.size(), &position, block.data(),
+                                                                   &lastDc, &marker, spec, spec, state)
+                              : (kind == 1 ? kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1
+                                           : kroiDecodeHuffman8x8_ACRefine_JPEG_1u16s_C1)(
+                                    src.data(), src.size(), &position, block.data(), &marker, 1, 63, 1, spec, state);
+                Bytes result(sizeof block + 4);
+                std::memcpy(result.data(), block.data(), sizeof block);
+                result[128] = status;
+                result[129] = lastDc;
+                result[130] = state.words[3];
+                result[131] = status ? marker : 0;  // behind a whole block it may be found later
+                if (variant == 0)
+                    expected.push_back(result);
+                else
+                    ASSERT_EQ(result, expected[3 * i + kind]) << "case " << i << ", decoder " << kind;
+            }
     });
 }
 
