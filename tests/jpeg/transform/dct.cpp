@@ -1,6 +1,7 @@
 #include <algorithm>
 #include <array>
 #include <cmath>
+#include <functional>
 #include <numeric>
 
 #include "testing.h"
@@ -257,11 +258,16 @@ TEST(JpegQuantiser, HoldsForEveryCoefficient) {
         EXPECT_EQ(std::vector<int>(block, block + 7), variant ? (std::vector<int>{2, 1, 0, -1, 3, 256, 1024})
                                                               : (std::vector<int>{2, 0, 0, -2, 2, 256, 1024}));
 
-        int16_t back[64] = {200, -200, 100};
+        // Products beyond 16 bits, at even and odd addresses.
         std::fill_n(table, 64, 200);
-        ASSERT_EQ(kroiQuantInv8x8_JPEG_16s_C1I(back, table), kroStatusOk);
-        EXPECT_EQ(back[0], variant ? -25536 : 32767);
-        EXPECT_EQ(back[2], 20000);
+        for (const int offset : {0, 1}) {
+            const bool wraps = variant > 0 && offset == 0;
+            Guarded<int16_t> back(64, offset);
+            for (int i = 0; i < 64; i++) back.set(i, i % 3 == 0 ? 200 : i % 3 == 1 ? -200 : 100);
+            ASSERT_EQ(kroiQuantInv8x8_JPEG_16s_C1I(back.data(), table), kroStatusOk);
+            for (int i = 0; i < 64; i++)
+                ASSERT_EQ(back[i], i % 3 == 2 ? 20000 : (i % 3 ? -1 : 1) * (wraps ? -25536 : 32767 + i % 3));
+        }
     });
 }
 
@@ -303,6 +309,82 @@ TEST(JpegDct12, GoesBothWays) {
             ASSERT_EQ(kroiDCTQuantInv8x8LS_JPEG_16s16u_C1R(block, dst, 16, table), kroStatusOk);
             EXPECT_EQ(dst[0], sample);
             EXPECT_EQ(dst[63], sample);
+        }
+    });
+}
+
+// Every variant has its own arithmetic, to the last bit: sums over the results for the same blocks.
+TEST(JpegDct, KeepsEveryBit) {
+    const Tables tables(75);
+    float steps[64], reciprocals[64];
+    for (int i = 0; i < 64; i++) reciprocals[i] = 1 / (steps[i] = 1 + i % 7);
+    const auto inverse = [&](InverseFunction *function) {
+        return [=, &tables](const int16_t *block, int16_t *result) {
+            return function(block, reinterpret_cast<uint8_t *>(result), 8, tables.inverse);
+        };
+    };
+    struct Case {
+        const char *name;
+        std::function<KroStatus(const int16_t *block, int16_t *result)> run;
+        uint32_t sums[4];  // of q0, q1 to q4, q5, q6
+    };
+    const Case cases[] = {
+        {"samples encoded",
+         [&](const int16_t *block, int16_t *result) {
+             return kroiDCTQuantFwd8x8_JPEG_16s_C1(block, result, tables.forward);
+         },
+         {1243295371, 781705955, 1021203949, 1021203949}},
+        {"bytes encoded",
+         [&](const int16_t *block, int16_t *result) {
+             return kroiDCTQuantFwd8x8LS_JPEG_8u16s_C1R(reinterpret_cast<const uint8_t *>(block), 9, result,
+                                                        tables.forward);
+         },
+         {1779699847, 693750484, 693750484, 693750484}},
+        {"samples decoded",
+         [&](const int16_t *block, int16_t *result) {
+             return kroiDCTQuantInv8x8_JPEG_16s_C1(block, result, tables.inverse);
+         },
+         {1386587584, 1313797380, 1313797380, 1313797380}},
+        {"bytes decoded",
+         inverse(kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R),
+         {3750521958, 1917358017, 1917358017, 467919149}},
+        {"2x2 coefficients",
+         inverse(kroiDCTQuantInv8x8LS_2x2_JPEG_16s8u_C1R),
+         {2495452715, 3975812646, 3975812646, 3975812646}},
+        {"4x4 coefficients",
+         inverse(kroiDCTQuantInv8x8LS_4x4_JPEG_16s8u_C1R),
+         {528843747, 3197916628, 3197916628, 3197916628}},
+        {"2x2 samples",
+         inverse(kroiDCTQuantInv8x8To2x2LS_JPEG_16s8u_C1R),
+         {854699375, 791677057, 791677057, 791677057}},
+        {"4x4 samples",
+         inverse(kroiDCTQuantInv8x8To4x4LS_JPEG_16s8u_C1R),
+         {3350074013, 4029935963, 4029935963, 4029935963}},
+        {"12 bits encoded",
+         [&](const int16_t *block, int16_t *result) {
+             uint16_t samples[64];
+             for (int i = 0; i < 64; i++) samples[i] = block[i] & 4095;
+             return kroiDCTQuantFwd8x8LS_JPEG_16u16s_C1R(samples, 16, result, reciprocals);
+         },
+         {3928483768, 3928483768, 3051327955, 1678361909}},
+        {"12 bits decoded",
+         [&](const int16_t *block, int16_t *result) {
+             return kroiDCTQuantInv8x8LS_JPEG_16s16u_C1R(block, reinterpret_cast<uint16_t *>(result), 16, steps);
+         },
+         {3526840934, 1875297353, 3139615853, 2283072523}},
+    };
+    forEachVariant([&](int variant) {
+        for (const Case &c : cases) {
+            std::mt19937 random(8);
+            uint32_t sum = 0;
+            for (int n = 0; n < 3000; n++) {
+                // Values of all sizes, since it counts too what saturates and what wraps.
+                int16_t block[64], result[64] = {};
+                for (int16_t &v : block) v = static_cast<int16_t>(random()) >> n % 16;
+                ASSERT_EQ(c.run(block, result), kroStatusOk);
+                for (const int16_t v : result) sum = sum * 16777619 + static_cast<uint16_t>(v);
+            }
+            EXPECT_EQ(sum, c.sums[variant == 0 ? 0 : variant < 5 ? 1 : variant - 3]) << c.name;
         }
     });
 }
