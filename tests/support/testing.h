@@ -18,12 +18,14 @@
 #include "core/dispatch.h"
 #include "kro/kro.h"
 
+// Of the real processor: found before a test puts a made one in its place.
+inline const int kBestVariant = kro::chooseVariant(kro::DetectCpuFeatures(kro::processor())).variant;
+
 // Runs a test with each variant that this processor can run. The exported functions go where the index points.
 template <class F>
 void forEachVariant(F test) {
     using namespace kro;
-    const int best = chooseVariant(DetectCpuFeatures(processor())).variant;
-    for (int variant = 0; variant <= best; variant++) {
+    for (int variant = 0; variant <= kBestVariant; variant++) {
         SCOPED_TRACE("q" + std::to_string(variant));
         for (Domain *domain : {&interleaveDomain, &pixelDomain, &compressionDomain, &imageDomain, &jpegDomain,
                                &matrixDomain, &splitJoinDomain, &dvDomain})
