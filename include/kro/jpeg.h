@@ -56,7 +56,9 @@ KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8To4x4LS_JPEG_16s8u_C1R(const int16_
 KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8To2x2LS_JPEG_16s8u_C1R(const int16_t *pSrc, uint8_t *pDst, int32_t dstStep,
                                                                     const uint16_t *pQuantInvTable);
 
-/* Quantisation alone, and back. */
+/* Quantisation alone, and back. At odd addresses, and at all on processors without SSE2, halves are rounded to the even
+   neighbour and products beyond 16 bits become the nearest value. Elsewhere halves are rounded up, other quotients may
+   differ by 1 too, and such products keep their low 16 bits. */
 KRO_API KroStatus KRO_CALL kroiQuantFwd8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint16_t *pQuantFwdTable);
 KRO_API KroStatus KRO_CALL kroiQuantInv8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint16_t *pQuantInvTable);
 
@@ -87,11 +89,14 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
      position behind it and goes on with the bits that it holds.
    - pState: what a scan carries from call to call.
    - flush: anything but 0 ends a scan or restart interval. The call writes what is pending, fills the last byte
-     with ones and makes the state new, whatever the result. The arguments for a block may then be null.
+     with ones and makes the state new, whatever the result. The arguments for a block may then be null, but for the
+     pAcSpec of progressive encoders, which may have a run of blocks to write.
    - pCoeffs: the 64 quantised coefficients of a block, row by row.
    - pLastDc: the DC value of the component's previous block, which the call replaces; 0 at the start of a scan.
    - Ss, Se, Al: in progressive scans, the first and the last coefficient of the band in zigzag order (1 to 63)
      and the number of low bits that are left to later scans (0 to 13). Other values give -5.
+
+   Positions must not be negative, which no function tests.
 
    At a restart marker the caller sets pLastDc to 0 and, when decoding, pMarker too, and makes the state new with
    its Init function. If an interval is complete and no marker was reported, the marker stands at the position.
@@ -163,9 +168,10 @@ KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_JPEG_1u16s_C1(const uint8_t *pSr
    The encoder goes on at any bit and writes only bytes that hold bits of the stream. There must be room for the block:
    512 bytes are always enough. The caller ends the scan. On errors position and pLastDc stay.
 
-   The decoder keeps the bits that it holds and their number in the caller's two words, both 0 at the start of a scan;
-   its position is a multiple of 8. The data must end with a marker, which is all that stops the decoder. Where a code
-   should start and there is only the marker, the block ends with 0; missing bits within a code or value read as 0. */
+   The decoder keeps the bits that it holds and their number, at most 32, in the caller's two words, both 0 at the start
+   of a scan; its position is a multiple of 8. The data must end with a marker, which is all that stops the decoder. The
+   block ends with 0 where the marker comes instead of a code or within one of more than 8 bits; other missing bits read
+   as 0. */
 KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_Direct_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
                                                                      int32_t *pDstBitPos, int16_t *pLastDc,
                                                                      const EncodeHuffmanSpec *pDcSpec,
@@ -266,7 +272,8 @@ KRO_API KroStatus KRO_CALL kroiDecodeHuffmanRow_JPEG_1u16s_C1P4(
     const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos, int16_t *const *ppDst, int32_t rowLength,
     int32_t componentCount, int32_t *pMarker, const DecodeHuffmanSpec *const *ppSpecs, DecodeHuffmanState *pState);
 
-/* A row of a TIFF image to PackBits and back. Positions are in bytes and move on. The packer returns -124 where
+/* A row of a TIFF image to PackBits and back. Positions are in bytes and move on. A packed row takes up to
+   srcLength * 6 / 5 + 1 bytes; which packets it consists of depends on the processor. The packer returns -124 where
    dstLength is too short, with the position behind the last whole packet. The unpacker fills a row of exactly dstLength
    bytes, and returns -124 where the data ends before that or a packet would go beyond. */
 KRO_API KroStatus KRO_CALL kroiPackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t srcLength, uint8_t *pDst,

@@ -1,7 +1,5 @@
 // Rows of TIFF images: PackBits, and 16-bit samples as two planes of bytes.
-#include <cstring>
-
-#include "core/variant.h"
+#include "core/primitives.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -72,7 +70,7 @@ KroStatus KRO_CALL kroiPackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t srcLe
                 dst[-2] = dst[-1];
             else
                 literal = dst++;
-            std::memcpy(dst, src, count);
+            CopyBytes(src, dst, count);
             *literal = merged + count - 1;
             dst += count;
             src += count;
@@ -95,9 +93,9 @@ KroStatus KRO_CALL kroiUnpackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t *pS
         const int length = header < 0 ? 1 - header : header + 1, coded = header < 0 ? 1 : length;
         if (srcLength - *pSrcPos < coded || dstLength - done < length) return kroStatusRunOverflow;
         if (header < 0)
-            std::memset(pDst + done, pSrc[*pSrcPos], length);
+            FillBytes(pSrc[*pSrcPos], pDst + done, length);
         else
-            std::memcpy(pDst + done, pSrc + *pSrcPos, length);
+            CopyBytes(pSrc + *pSrcPos, pDst + done, length);
         *pSrcPos += coded;
         done += length;
     }

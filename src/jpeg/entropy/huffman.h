@@ -1,9 +1,7 @@
 // The tables and states of the JPEG Huffman coders, as they lie in the caller's memory.
 #pragma once
 
-#include <cstring>
-
-#include "core/variant.h"
+#include "core/primitives.h"
 
 struct DecodeHuffmanSpec {
     uint16_t huffval[256];    // the symbols in code order
@@ -51,7 +49,7 @@ constexpr Word kLowestBits = ~Word{0} / 0xFF, kHighestBits = kLowestBits << 7;  
 inline Word findFF(Word w) { return ~(w + kLowestBits) & w; }
 inline bool hasMark(Word found) { return (found & kHighestBits) != 0; }
 
-inline void HuffEncStateReset(EncodeHuffmanState &state) { std::memset(&state, 0, sizeof state); }
+inline void HuffEncStateReset(EncodeHuffmanState &state) { ZeroBytes(&state, sizeof state); }
 
 constexpr uint16_t kNoCode = 0xFFFF;
 

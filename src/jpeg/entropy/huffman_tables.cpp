@@ -1,6 +1,4 @@
 // Huffman tables from their descriptions and the descriptions from symbol counts; the records' life in memory.
-#include <cstring>
-
 #include "core/memory.h"
 #include "jpeg/entropy/huffman.h"
 
@@ -17,17 +15,20 @@ KroStatus getBufSize(int32_t *pSize) {
     return kroStatusOk;
 }
 
-template <class Record>
-KroStatus init(Record *pState) {
+void reset(DecodeHuffmanState &state) { state = {}; }
+void reset(EncodeHuffmanState &state) { HuffEncStateReset(state); }
+
+template <class State>
+KroStatus init(State *pState) {
     if (!pState) return kroStatusNullPointer;
-    std::memset(pState, 0, sizeof *pState);
+    reset(*pState);
     return kroStatusOk;
 }
 
-template <class Record>
-KroStatus initAlloc(Record **ppState) {
+template <class State>
+KroStatus initAlloc(State **ppState) {
     if (!ppState) return kroStatusNullPointer;
-    Record *state = AllocWords<Record>(1);
+    State *state = AllocWords<State>(1);
     if (!state) return kroStatusNullPointer;
     *ppState = state;
     return init(state);
@@ -56,7 +57,7 @@ KroStatus forEachLength(const uint8_t *bits, Use use) {
 }
 
 KroStatus build(const uint8_t *bits, const uint8_t *vals, DecodeHuffmanSpec &spec) {
-    std::memset(&spec, 0, sizeof spec);
+    ZeroBytes(&spec, sizeof spec);
     spec.maxcode[17] = kNoCode;
     return forEachLength(bits, [&](int length, int k, uint32_t code, int count) {
         spec.maxcode[length] = count ? code + count - 1 : kNoCode;
@@ -75,7 +76,7 @@ KroStatus build(const uint8_t *bits, const uint8_t *vals, DecodeHuffmanSpec &spe
 }
 
 KroStatus build(const uint8_t *bits, const uint8_t *vals, EncodeHuffmanSpec &spec) {
-    std::memset(&spec, 0, sizeof spec);
+    ZeroBytes(&spec, sizeof spec);
     return forEachLength(bits, [&](int length, int k, uint32_t code, int count) {
         for (const int end = k + count; k < end; k++, code++) spec.codes[vals[k]] = length << 16 | (code & 0xFFFF);
         return code >> length == 0;  // no code may consist of ones only
