@@ -35,12 +35,12 @@ constexpr Scales scalesOf(const double (&line)[8]) {
 
 constexpr Scales kTangentScales = scalesOf({1 / kRoot8, kCosines[1] / 2, kCosines[2] / 2, kCosines[3] / 2, 1 / kRoot8,
                                             kCosines[3] / 2, kCosines[2] / 2, kCosines[1] / 2});
-constexpr Scales kForwardScales =
+constexpr Scales FwdDctPostScale =
     kTangents ? kTangentScales
               : scalesOf({1 / kRoot8, kCosines[1] / (2 * (1 + kRoot8 * kCosines[6])), 1 / (4 * kCosines[2]),
                           kCosines[5] / 2, 1 / kRoot8, kCosines[3] / 2, 1 / (4 * kCosines[6]),
                           kCosines[7] / (2 * (kRoot8 * kCosines[6] - 1))});
-constexpr Scales kInverseScales =
+constexpr Scales InvDctPreScale =
     kTangents ? kTangentScales
               : scalesOf({1 / kRoot8, kCosines[1] * kCosines[2], kCosines[2] / 2, kCosines[3] * kCosines[2], 1 / kRoot8,
                           kCosines[5] * kCosines[2], kCosines[6] / 2, kCosines[7] * kCosines[2]});
@@ -111,36 +111,24 @@ inline void inversePass(float *v, float s04, float d04) {
     }
 }
 
-// Samples to coefficients; the table holds 1 / step.
-inline void forward12(const uint16_t *src, ptrdiff_t step, int16_t *dst, const float *table) {
-    float b[64];
-    for (int i = 0; i < 64; i++) b[i] = anyAddress(rowAt(src, step, i / 8))[i % 8].v - 2048.f;
+// A block of samples to its coefficients, in place.
+inline void DCT8x8Fwd32f(float *b) {
     for (int i = 0; i < 8; i++) forwardPass<1>(b + 8 * i);
     for (int i = 0; i < 8; i++) forwardPass<8>(b + i);
-    for (int i = 0; i < 64; i++) {
-        const float c = b[i] * kForwardScales.v[i] * anyAddress(table)[i].v;
-        anyAddress(dst)[i].v = std::lrintf(c > -32768 ? c < 32767 ? c : 32767 : -32768);
-    }
+    for (int i = 0; i < 64; i++) b[i] *= FwdDctPostScale.v[i];
 }
 
-// Coefficients to samples; the table holds the steps. Limited before the conversion, which would turn what is too large
-// for an integer into the smallest. q0 rounds, the others drop the fraction.
-inline void inverse12(const int16_t *src, uint16_t *dst, ptrdiff_t step, const float *table) {
-    float b[64];
-    for (int i = 0; i < 64; i++) b[i] = anyAddress(src)[i].v * anyAddress(table)[i].v;
+// And back.
+inline void DCT8x8Inv32f(float *b) {
     for (int i = 0; i < 64; i += 8) {
-        const float d0 = b[i], d4 = b[i + 4], scale = kInverseScales.v[i];
-        for (int j = 0; j < 8; j++) b[i + j] *= kInverseScales.v[i + j];
+        const float d0 = b[i], d4 = b[i + 4], scale = InvDctPreScale.v[i];
+        for (int j = 0; j < 8; j++) b[i + j] *= InvDctPreScale.v[i + j];
         if constexpr (kTangents)
             inversePass<1>(b + i, multiplyAdd(d0, scale, b[i + 4]), multiplyAdd(d0, scale, -b[i + 4]));
         else
             inversePass<1>(b + i, (d0 + d4) * scale, (d0 - d4) * scale);
     }
     for (int i = 0; i < 8; i++) inversePass<8>(b + i, b[i] + b[i + 32], b[i] - b[i + 32]);
-    for (int i = 0; i < 64; i++) {
-        const float v = b[i] + 2048.f, limited = v > 0 ? v < 4095 ? v : 4095 : 0;
-        anyAddress(rowAt(dst, step, i / 8))[i % 8].v = kWide ? std::lrintf(limited) : static_cast<int32_t>(limited);
-    }
 }
 
 }  // namespace kro::KRO_VARIANT::jpeg

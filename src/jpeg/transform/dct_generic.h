@@ -2,6 +2,8 @@
 // results differ by one unit at most.
 #pragma once
 
+#include <cstring>
+
 #include "core/variant.h"
 #include "jpeg/transform/quantise.h"
 
@@ -11,35 +13,36 @@ struct Block {
     int16_t v[64];
 };
 
-inline Block loadBlock(const int16_t *src) {
+inline Block loadBlock(const int16_t *src, ptrdiff_t step = 16) {
     Block b;
-    for (int i = 0; i < 64; i++) b.v[i] = anyAddress(src)[i].v;
+    for (int i = 0; i < 8; i++) std::memcpy(b.v + 8 * i, rowAt(src, step, i), 16);
     return b;
 }
 
-inline Block loadSamples(const uint8_t *src, ptrdiff_t step) {
+// Samples without their level.
+inline Block loadSamples(const uint8_t *src, ptrdiff_t step, int level) {
     Block b;
-    for (int i = 0; i < 64; i++) b.v[i] = rowAt(src, step, i / 8)[i % 8] - 128;
+    for (int i = 0; i < 64; i++) b.v[i] = rowAt(src, step, i / 8)[i % 8] - level;
     return b;
 }
 
-inline void storeBlock(const Block &b, int16_t *dst) {
-    for (int i = 0; i < 64; i++) anyAddress(dst)[i].v = b.v[i];
+inline void storeBlock(const Block &b, int16_t *dst, ptrdiff_t step = 16) {
+    for (int i = 0; i < 8; i++) std::memcpy(rowAt(dst, step, i), b.v + 8 * i, 16);
 }
 
 // The first size x size values of the block, in rows of that length.
 template <int size = 8>
-inline void storeSamples(const Block &b, uint8_t *dst, ptrdiff_t step) {
-    for (int i = 0; i < size * size; i++) rowAt(dst, step, i / size)[i % size] = saturate<uint8_t>(b.v[i] + 128);
+inline void storeSamples(const Block &b, uint8_t *dst, ptrdiff_t step, int level) {
+    for (int i = 0; i < size * size; i++) rowAt(dst, step, i / size)[i % size] = saturate<uint8_t>(b.v[i] + level);
 }
 
-inline Block dequantise(const int16_t *src, const uint16_t *table, bool) {
+inline Block DequantizeBlock16s(const int16_t *src, const uint16_t *table) {
     Block b;
     for (int i = 0; i < 64; i++) b.v[i] = dequantised(anyAddress(src)[i].v, anyAddress(table)[i].v);
     return b;
 }
 
-inline void quantise(Block &b, const uint16_t *table) {
+inline void QuantizeByReciprocal16s(Block &b, const uint16_t *table) {
     for (int i = 0; i < 64; i++) b.v[i] = quantised(b.v[i], anyAddress(table)[i].v);
 }
 
@@ -68,7 +71,7 @@ inline void forwardPass(int16_t *v) {
     v[7 * stride] = rounded(z1 - o1 * 4816);
 }
 
-inline void forward(Block &b) {
+inline void DCT8x8Fwd16s(Block &b) {
     for (int i = 0; i < 8; i++) forwardPass<1>(b.v + 8 * i);
     for (int i = 0; i < 8; i++) forwardPass<8>(b.v + i);
 }
@@ -126,7 +129,9 @@ inline void inverseCorner(Block &b) {
     for (int i = 0; i < 8; i++) inversePass<corner, kRowShift>(b.v + 8 * i, 1);
 }
 
-inline void inverse(Block &b) { inverseCorner<8>(b); }
+inline void DCT2x2Inv16s(Block &b) { inverseCorner<2>(b); }
+inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
+inline void DCT8x8Inv16s(Block &b) { inverseCorner<8>(b); }
 
 // The means over each half or quarter of a row or column.
 template <int size, int shift>
@@ -157,7 +162,10 @@ inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
     Block means;
     for (int i = 0; i < 8; i++) meanPass<size, kColumnShift>(b.v + i, 8, columns + i, 8);
     for (int i = 0; i < size; i++) meanPass<size, kRowShift>(columns + 8 * i, 1, means.v + size * i, 1);
-    storeSamples<size>(means, dst, step);
+    storeSamples<size>(means, dst, step, 128);
 }
+
+inline void DCT8x8To2x2InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) { storeMeans<2>(b, dst, step); }
+inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) { storeMeans<4>(b, dst, step); }
 
 }  // namespace kro::KRO_VARIANT::jpeg

@@ -2,7 +2,6 @@
 // Column passes add and subtract with saturation, so their order counts.
 #pragma once
 
-#include "jpeg/transform/quantise.h"
 #include "simd/registers.h"
 
 namespace kro::KRO_VARIANT::jpeg {
@@ -11,43 +10,47 @@ struct Block {
     __m128i row[8];
 };
 
-inline Block loadBlock(const int16_t *src) {
+inline Block loadBlock(const int16_t *src, ptrdiff_t step = 16) {
     Block b;
-    for (int i = 0; i < 8; i++) b.row[i] = load16Bytes(src + 8 * i);
+    for (int i = 0; i < 8; i++) b.row[i] = load16Bytes(rowAt(src, step, i));
     return b;
 }
 
-inline Block loadSamples(const uint8_t *src, ptrdiff_t step) {
+// Samples without their level.
+inline Block loadSamples(const uint8_t *src, ptrdiff_t step, int level) {
     Block b;
     for (int i = 0; i < 8; i++)
-        b.row[i] = _mm_sub_epi16(widenLow8u(load8Bytes(rowAt(src, step, i))), _mm_set1_epi16(128));
+        b.row[i] = _mm_sub_epi16(widenLow8u(load8Bytes(rowAt(src, step, i))), _mm_set1_epi16(level));
     return b;
 }
 
-inline void storeBlock(const Block &b, int16_t *dst) {
-    for (int i = 0; i < 8; i++) store16Bytes(dst + 8 * i, b.row[i]);
+inline void storeBlock(const Block &b, int16_t *dst, ptrdiff_t step = 16) {
+    for (int i = 0; i < 8; i++) store16Bytes(rowAt(dst, step, i), b.row[i]);
 }
 
-inline __m128i levelShifted(__m128i row) {
-    const __m128i shifted = _mm_adds_epi16(row, _mm_set1_epi16(128));
-    return _mm_packus_epi16(shifted, shifted);
+inline void storeSamples(const Block &b, uint8_t *dst, ptrdiff_t step, int level) {
+    for (int i = 0; i < 8; i++) {
+        const __m128i row = _mm_adds_epi16(b.row[i], _mm_set1_epi16(level));
+        store8Bytes(rowAt(dst, step, i), _mm_packus_epi16(row, row));
+    }
 }
 
-inline void storeSamples(const Block &b, uint8_t *dst, ptrdiff_t step) {
-    for (int i = 0; i < 8; i++) store8Bytes(rowAt(dst, step, i), levelShifted(b.row[i]));
-}
-
-// Products beyond 16 bits saturate or wrap.
-inline __m128i dequantisedRow(const int16_t *src, const uint16_t *table, bool saturated) {
-    const __m128i c = load16Bytes(src), t = load16Bytes(table), low = _mm_mullo_epi16(c, t);
-    if (!saturated) return low;
-    const __m128i high = _mm_mulhi_epi16(c, t);
+inline __m128i saturatedProducts(__m128i a, __m128i b) {
+    const __m128i low = _mm_mullo_epi16(a, b), high = _mm_mulhi_epi16(a, b);
     return _mm_packs_epi32(_mm_unpacklo_epi16(low, high), _mm_unpackhi_epi16(low, high));
 }
 
-inline Block dequantise(const int16_t *src, const uint16_t *table, bool saturated) {
+// Coefficients times their steps. Products beyond 16 bits saturate,
+inline Block DequantizeBlock16s(const int16_t *src, const uint16_t *table) {
     Block b;
-    for (int i = 0; i < 8; i++) b.row[i] = dequantisedRow(src + 8 * i, table + 8 * i, saturated);
+    for (int i = 0; i < 8; i++) b.row[i] = saturatedProducts(load16Bytes(src + 8 * i), load16Bytes(table + 8 * i));
+    return b;
+}
+
+// or they keep their low bits.
+inline Block DequantizeBlockWrap16s(const int16_t *src, const uint16_t *table) {
+    Block b;
+    for (int i = 0; i < 8; i++) b.row[i] = _mm_mullo_epi16(load16Bytes(src + 8 * i), load16Bytes(table + 8 * i));
     return b;
 }
 
@@ -108,8 +111,8 @@ inline RowPair loadPair(const void *p) {
     return joined(load16Bytes(p), load16Bytes(static_cast<const char *>(p) + 16));
 }
 
-// As quantised() for each coefficient.
-inline void quantise(Block &b, const uint16_t *table) {
+// Coefficients times 1 / step, which the table holds in units of 1 / 32768. Halves go to the even neighbour.
+inline void QuantizeByReciprocal16s(Block &b, const uint16_t *table) {
     const auto rounded = [](RowPair p) {
         const RowPair odd = srli_epi32<31>(slli_epi32<16>(p));
         return srai_epi32<15>(add_epi32(add_epi32(p, twice(_mm_set1_epi32(16383))), odd));
@@ -186,7 +189,7 @@ inline RowPair forwardRows(RowPair y, const RowWeights &weights) {
     return packs_epi32(sum(0, 1), sum(2, 3));
 }
 
-inline void forward(Block &b) {
+inline void DCT8x8Fwd16s(Block &b) {
     __m128i *const x = b.row;
     const auto shift = [](__m128i v, int n) { return _mm_slli_epi16(v, n); };
     const __m128i one = _mm_set1_epi16(1);
@@ -237,7 +240,7 @@ inline OddRows oddRows(const __m128i *r) {
             sub(r[5], times<kTan3>(r[3]))};
 }
 
-inline void inverse(Block &b) {
+inline void DCT8x8Inv16s(Block &b) {
     constexpr int rounders[8] = {65536, 2901, 2260, 1704, 1024, 455, 512, 373};
     __m128i *const r = b.row;
     for (int i = 0; i < 4; i++) {
@@ -258,12 +261,16 @@ inline void inverse(Block &b) {
     }
 }
 
+// The samples of a block that has only its first corner x corner coefficients; the others are not looked at.
 template <int corner>
 inline void inverseCorner(Block &b) {
     const __m128i inside = _mm_srli_si128(_mm_set1_epi16(-1), 16 - 2 * corner);
     for (int i = 0; i < 8; i++) b.row[i] = i < corner ? _mm_and_si128(b.row[i], inside) : _mm_setzero_si128();
-    inverse(b);
+    DCT8x8Inv16s(b);
 }
+
+inline void DCT2x2Inv16s(Block &b) { inverseCorner<2>(b); }
+inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
 
 // The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror.
 constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8]) {
@@ -291,13 +298,13 @@ constexpr RowWeights kQuarterWeights[4] = {meanWeights({16384, 14846, 0, -5213, 
                                            {},
                                            meanWeights({19266, 17457, 0, -6130, 0, 4096, 0, -3472}, {})};
 
+// The rows of the means. Row 4, and rows 2 and 6 too where a mean takes four samples, average to nothing.
 template <int size>
-inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
+inline void meanRows(const Block &b, __m128i (&r)[8]) {
     constexpr bool half = size == 4;
     constexpr int rounders[8] = {half ? 66560 : 67072, 5802, 4520, 3408, 0, 910, 1024, 746};
-    __m128i r[8];
     for (int i = 0; i < 4; i++) {
-        if (!half && i == 2) continue;  // averaged to nothing, as is row 4
+        if (!half && i == 2) continue;
         const int partner = kPartner[i];
         const RowWeights &weights = (half ? kHalfWeights : kQuarterWeights)[i];
         const RowPair x = joined(b.row[i], b.row[partner]);
@@ -309,33 +316,45 @@ inline void storeMeans(const Block &b, uint8_t *dst, ptrdiff_t step) {
         r[i] = first(rows);
         r[partner] = second(rows);
     }
+}
+
+// Samples from the even and odd part of the column pass: first the sums, then the differences.
+template <int shift>
+inline __m128i meanSamples(__m128i even, __m128i odd) {
+    const auto sample = [](__m128i v) { return add(_mm_srai_epi16(v, shift), _mm_set1_epi16(128)); };
+    return _mm_packus_epi16(sample(add(even, odd)), sample(sub(even, odd)));
+}
+
+// The block's samples at half its width and height, each the mean of the four that it covers.
+inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
+    __m128i r[8];
+    meanRows<4>(b, r);
     const OddRows o = oddRows(r);
-    const __m128i s = add(o.s35, o.s17), d = sub(o.s17, o.s35), sum = add(o.d17, o.d35), difference = sub(o.d17, o.d35);
+    const __m128i s = add(o.s35, o.s17), d = sub(o.s17, o.s35);
+    const __m128i sum = add(o.d17, o.d35), difference = sub(o.d17, o.d35);
     const __m128i r0 = add(r[0], r[0]);
+    const __m128i e = add(sub(times<kTan2>(r[2]), r[6]), add(times<kTan2>(r[6]), r[2]));
     // Two output rows in a register, from here on.
     const auto rows = [](__m128i a, __m128i b) { return _mm_unpacklo_epi64(a, b); };
-    __m128i even, odd;
-    if constexpr (half) {
-        const __m128i e = add(sub(times<kTan2>(r[2]), r[6]), add(times<kTan2>(r[6]), r[2]));
-        even = rows(add(r0, e), sub(r0, e));
-        odd = add(times<kCos4>(rows(add(d, difference), sub(d, difference))), rows(s, sum));
-    } else {
-        const __m128i e = times<kCos4>(d);
-        even = add(r0, r0);
-        odd = add(add(s, sum), add(e, e));
-    }
-    const auto shifted = [](__m128i v) { return add(_mm_srai_epi16(v, half ? 6 : 7), _mm_set1_epi16(128)); };
-    const __m128i means = _mm_packus_epi16(shifted(add(even, odd)), shifted(sub(even, odd)));
-    if constexpr (half) {
-        store4Bytes(dst, means);
-        store4Bytes(rowAt(dst, step, 1), _mm_srli_si128(means, 4));
-        store4Bytes(rowAt(dst, step, 2), _mm_srli_si128(means, 12));
-        store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
-    } else {
-        const auto outer = [](uint32_t v) { return static_cast<uint16_t>((v & 0xFF) | v >> 24 << 8); };
-        store(dst, outer(_mm_cvtsi128_si32(means)));
-        store(rowAt(dst, step, 1), outer(_mm_cvtsi128_si32(_mm_srli_si128(means, 8))));
-    }
+    const __m128i inner = times<kCos4>(rows(add(d, difference), sub(d, difference)));
+    const __m128i means = meanSamples<6>(rows(add(r0, e), sub(r0, e)), add(inner, rows(s, sum)));
+    store4Bytes(dst, means);
+    store4Bytes(rowAt(dst, step, 1), _mm_srli_si128(means, 4));
+    store4Bytes(rowAt(dst, step, 2), _mm_srli_si128(means, 12));
+    store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
+}
+
+// The same at a quarter, from 16 samples each.
+inline void DCT8x8To2x2InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
+    __m128i r[8];
+    meanRows<2>(b, r);
+    const OddRows o = oddRows(r);
+    const __m128i s = add(o.s35, o.s17), e = times<kCos4>(sub(o.s17, o.s35)), r0 = add(r[0], r[0]);
+    const __m128i odd = add(add(s, add(o.d17, o.d35)), add(e, e));
+    const __m128i means = meanSamples<7>(add(r0, r0), odd);
+    const auto outerBytes = [](uint32_t v) { return static_cast<uint16_t>((v & 0xFF) | v >> 24 << 8); };
+    store(dst, outerBytes(_mm_cvtsi128_si32(means)));
+    store(rowAt(dst, step, 1), outerBytes(_mm_cvtsi128_si32(_mm_srli_si128(means, 8))));
 }
 
 }  // namespace kro::KRO_VARIANT::jpeg

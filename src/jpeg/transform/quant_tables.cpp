@@ -1,10 +1,7 @@
-#include <cstring>
-
-#include "jpeg/zigzag.h"
+#include "core/variant.h"
+#include "jpeg/transform/routines.h"
 
 namespace kro::KRO_VARIANT {
-
-using namespace jpeg;
 
 KroStatus KRO_CALL kroiQuantFwdRawTableInit_JPEG_8u(uint8_t *pQuantRawTable, int32_t quality) {
     if (!pQuantRawTable) return kroStatusNullPointer;
@@ -18,24 +15,15 @@ KroStatus KRO_CALL kroiQuantFwdRawTableInit_JPEG_8u(uint8_t *pQuantRawTable, int
 }
 
 KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantFwdTable) {
-    if (anyNull(pQuantRawTable, pQuantFwdTable)) return kroStatusNullPointer;
-    KroStatus status = kroStatusOk;
-    uint16_t table[64];  // the two may overlap
-    for (int i = 0; i < 64; i++) {
-        const int step = pQuantRawTable[i];
-        if (!step) status = kroStatusDivideByZero;
-        table[ZigzagToNaturalIndex[i]] = step ? (32768 + step / 2) / step : 65535;
-    }
-    std::memcpy(pQuantFwdTable, table, sizeof table);
-    return status;
+    const KroStatus status = kroiQuantInvTableInit_JPEG_8u16u(pQuantRawTable, pQuantFwdTable);
+    return status ? status : ScaledReciprocalInPlace16u(32768, pQuantFwdTable, 64);
 }
 
 KroStatus KRO_CALL kroiQuantInvTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantInvTable) {
     if (anyNull(pQuantRawTable, pQuantInvTable)) return kroStatusNullPointer;
-    uint16_t table[64];
-    for (int i = 0; i < 64; i++) table[ZigzagToNaturalIndex[i]] = pQuantRawTable[i];
-    std::memcpy(pQuantInvTable, table, sizeof table);
-    return kroStatusOk;
+    uint16_t steps[64];  // the two tables may overlap
+    WidenRoi8u16u(pQuantRawTable, 8, steps, 16, 8, 8);
+    return ZigzagToNatural16u(steps, pQuantInvTable);
 }
 
 }  // namespace kro::KRO_VARIANT
