@@ -1,11 +1,11 @@
-// Reads the bits of a scan, the most significant first. A zero byte follows every 0xFF of the data; 0xFF and another byte
-// is a marker, with more 0xFF before it to fill up. It ends the data: its second byte goes to *pMarker, and the position
-// moves behind it.
+// Reads the bits of a scan, the most significant first. A zero byte follows every 0xFF of the data; 0xFF and another
+// byte is a marker, with more 0xFF before it to fill up. It ends the data: its second byte goes to *pMarker, and the
+// position moves behind it.
 //
 // ScanReader and DirectReader know every case and decide what callers see: when a marker is reported, and how a block
-// ends that lacks bits. They hold up to 32 bits, as many as the callers' states have room for, and read ahead as soon as
-// a symbol may be longer than what is held. FastReader serves whole blocks in q1 to q6. It takes a word of plain data at
-// a time and gives up on anything else; the block then starts again with one of the others.
+// ends that lacks bits. They hold up to 32 bits, as many as the callers' states have room for, and read ahead as soon
+// as a symbol may be longer than what is held. FastReader serves whole blocks in q1 to q6. It takes a word of plain
+// data at a time and gives up on anything else; the block then starts again with one of the others.
 //
 // All of them live in registers as long as their address isn't taken: the rare cases, out of line, work on a copy.
 #pragma once
@@ -48,7 +48,7 @@ struct HeldBits {
     }
 };
 
-// The symbol of a code that is one of the `length` bits long, if there is one.
+// Finds the symbol of a code among those of its length; false if there is none.
 inline bool findCode(const DecodeHuffmanSpec *pSpec, int length, int code, int &symbol) {
     if (code > pSpec->maxcode[length] || pSpec->maxcode[length] == kNoCode) return false;
     symbol = pSpec->huffval[(pSpec->valptr[length] - pSpec->mincode[length] + code) & 0xFF];
@@ -190,6 +190,7 @@ class ScanReader : BitReader {
 // otherwise zeros take the place of the last missing bits.
 class DirectReader : BitReader {
   public:
+    // The marker came instead of a code.
     static constexpr KroStatus kMarkerStop = 1;
 
     DirectReader(const uint8_t *next, int32_t *pMarker, uint32_t bits, int32_t count)
@@ -352,8 +353,8 @@ class FastReader {
 // The last bytes aren't worth a FastReader, and the marker behind them is reported with the last block.
 constexpr int32_t kFewBytes = 24;
 
-// Calls decode(reader) for the data of a scan; if it is to be fast, first with a FastReader. If that gives up, the block
-// starts again: `decode` must be able to run twice.
+// Calls decode(reader) for the data of a scan; if it is to be fast, first with a FastReader. If that gives up, the
+// block starts again: `decode` must be able to run twice.
 template <bool isFast, class Decode>
 [[gnu::always_inline]] inline KroStatus decodeFrom(const uint8_t *pSrc, int32_t srcLength, int32_t *pSrcPos,
                                                    int32_t *pMarker, DecodeHuffmanState *pState, Decode decode) {

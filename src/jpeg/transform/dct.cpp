@@ -153,8 +153,8 @@ KroStatus KRO_CALL kroiDCTQuantInv8x8LS_JPEG_16s16u_C1R(const int16_t *pSrc, uin
     float b[64];
     for (int i = 0; i < 64; i++) b[i] = anyAddress(pSrc)[i].v * anyAddress(pQuantInvTable)[i].v;
     DCT8x8Inv32f(b);
-    // Limited before the conversion, which would turn what is too large for an integer into the smallest. q0 rounds, the
-    // others drop the fraction.
+    // Limited before the conversion, which would turn what is too large for an integer into the smallest. q0 rounds,
+    // the others drop the fraction.
     for (int i = 0; i < 64; i++) {
         const float v = b[i] + 2048.f, limited = v > 0 ? v < 4095 ? v : 4095 : 0;
         anyAddress(rowAt(pDst, dstStep, i / 8))[i % 8].v = kWide ? std::lrintf(limited) : static_cast<int32_t>(limited);

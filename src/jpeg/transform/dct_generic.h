@@ -1,5 +1,18 @@
 // Blocks of 8x8 in 32-bit fixed point: the arithmetic of q0. dct_lanes.h offers the same functions for q1 to q6;
 // results differ by one unit at most.
+//
+// The transform (ITU-T T.81, A.3.3) is a pass over the rows and one over the columns. A pass adds and subtracts
+// mirrored values, which leaves two halves: the even frequencies come from sums, the odd ones from differences. Within
+// a half, pairs are rotated with three multiplications in place of four: x * c + y * s and y * c - x * s share (x + y)
+// * c and need the factors s - c and s + c besides.
+//
+// With c(k) for the cosine of k * pi / 16, whose sine is c(8 - k), the factors are, in units of 1 / 32768:
+//      6393  c(7)        25746  c(1) - c(7)    38531  c(1) + c(7)     32138  c(1)
+//     27246  c(3)         9041  c(3) - c(5)    45451  c(3) + c(5)     18205  c(5)
+//     17734  c(6) * r    25080  (c(2) - c(6)) * r    60547  (c(2) + c(6)) * r    42813  c(2) * r    46341  r = sqrt(2)
+// and in units of 1 / 4096:
+//       799  c(7)         3218  c(1) - c(7)     4816  c(1) + c(7)      5793  r
+//      3406  c(3)         1130  c(3) - c(5)     5681  c(3) + c(5)
 #pragma once
 
 #include <cstring>
@@ -133,7 +146,8 @@ inline void DCT2x2Inv16s(Block &b) { inverseCorner<2>(b); }
 inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
 inline void DCT8x8Inv16s(Block &b) { inverseCorner<8>(b); }
 
-// The means over each half or quarter of a row or column.
+// The means over each half or quarter of a row or column. A frequency's weight is sqrt(2) times the mean of its cosine
+// over the samples.
 template <int size, int shift>
 inline void meanPass(const int16_t *v, int stride, int16_t *out, int outStride) {
     uint32_t x[8];

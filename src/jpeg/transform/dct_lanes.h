@@ -1,5 +1,9 @@
 // Blocks of 8x8 with a column in each 16-bit lane: the arithmetic of q1 to q6, with the functions of dct_generic.h.
-// Column passes add and subtract with saturation, so their order counts.
+//
+// Nothing is transposed. The pass over the columns transforms all eight at once. It rotates pairs by multiplying with
+// tangents, for which the upper halves of 16-bit products are enough, and leaves out the cosines. The pass over the
+// rows multiplies pairs of values by pairs of weights and adds them up in 32 bits; its weights take in the cosine that
+// the columns leave out of that row. Additions in columns saturate, so their order counts.
 #pragma once
 
 #include "simd/registers.h"
@@ -137,7 +141,8 @@ inline __m128i times(__m128i v) {
     return k < 32768 ? product : add(product, v);
 }
 
-constexpr int kTan1 = 13036, kTan2 = 27146, kTan3 = 43790, kCos4 = 46341;  // of pi / 16
+// Tangents and cosine of so many times pi / 16, in units of 1 / 65536.
+constexpr int kTan1 = 13036, kTan2 = 27146, kTan3 = 43790, kCos4 = 46341;
 
 // The weights of a row's inputs, by pairs of inputs: pair i of the eight lanes goes into four sums with weights[i].
 struct alignas(16) RowWeights {
@@ -149,7 +154,8 @@ inline RowPair weighted(RowPair x, const RowWeights &weights) {
     return madd_epi16(shuffle_epi32<pair * 0x55>(x), twice(load16Bytes(weights.pair[pair])));
 }
 
-// Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share cosines, which carry the scale that the columns expect.
+// Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share weights: the cosine of k * pi / 16, times that of 4, 1, 2 or 3 * pi /
+// 16 for the scale that the columns expect, in units of 1 / 32768.
 constexpr int16_t kRowCosines[4][8] = {{0, 22725, 21407, 19266, 16384, 12873, 8867, 4520},
                                        {0, 31521, 29692, 26722, 22725, 17855, 12299, 6270},
                                        {0, 29692, 27969, 25172, 21407, 16819, 11585, 5906},
@@ -241,7 +247,8 @@ inline OddRows oddRows(const __m128i *r) {
 }
 
 inline void DCT8x8Inv16s(Block &b) {
-    constexpr int rounders[8] = {65536, 2901, 2260, 1704, 1024, 455, 512, 373};
+    // The first one is the half of the columns' last shift; the others make up for what the upper halves cut off.
+    constexpr int rounders[8] = {32 << 11, 2901, 2260, 1704, 1024, 455, 512, 373};
     __m128i *const r = b.row;
     for (int i = 0; i < 4; i++) {
         const int partner = kPartner[i];
@@ -272,7 +279,8 @@ inline void inverseCorner(Block &b) {
 inline void DCT2x2Inv16s(Block &b) { inverseCorner<2>(b); }
 inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
 
-// The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror.
+// The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror. They are
+// the row's first weight times sqrt(2) and the mean of the input's cosine over the samples.
 constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8]) {
     RowWeights w = {};
     for (int i = 0; i < 8; i++) {
@@ -302,7 +310,7 @@ constexpr RowWeights kQuarterWeights[4] = {meanWeights({16384, 14846, 0, -5213, 
 template <int size>
 inline void meanRows(const Block &b, __m128i (&r)[8]) {
     constexpr bool half = size == 4;
-    constexpr int rounders[8] = {half ? 66560 : 67072, 5802, 4520, 3408, 0, 910, 1024, 746};
+    constexpr int rounders[8] = {65536 + (half ? 1024 : 1536), 5802, 4520, 3408, 0, 910, 1024, 746};  // as above
     for (int i = 0; i < 4; i++) {
         if (!half && i == 2) continue;
         const int partner = kPartner[i];
