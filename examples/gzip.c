@@ -1,18 +1,28 @@
 /* Compresses a file: gzip FILE FILE.gz. What it writes, gzip -d unpacks. */
+#include <errno.h>
 #include <kro/compression.h>
 #include <stdio.h>
 #include <stdlib.h>
+#include <string.h>
+
+static void fail(const char *name, const char *reason) {
+    fprintf(stderr, "%s: %s\n", name, reason);
+    exit(1);
+}
 
 static uint8_t *readFile(const char *name, int32_t *length) {
     FILE *file = fopen(name, "rb");
     uint8_t *bytes;
-    if (!file) return NULL;
+    long size;
+    if (!file) fail(name, strerror(errno));
     fseek(file, 0, SEEK_END);
-    *length = (int32_t)ftell(file);
+    size = ftell(file);
     rewind(file);
-    bytes = malloc(*length + 1);
-    if (bytes && fread(bytes, 1, *length, file) != (size_t)*length) *length = -1;
+    if (size < 0 || size >= INT32_MAX) fail(name, "not a file of less than 2 GiB");
+    bytes = malloc(size + 1);
+    if (!bytes || fread(bytes, 1, size, file) != (size_t)size) fail(name, "can't read all of it");
     fclose(file);
+    *length = (int32_t)size;
     return bytes;
 }
 
@@ -38,12 +48,15 @@ int main(int argc, char **argv) {
     static const uint8_t header[10] = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255};
     uint8_t trailer[8], *end = trailer;
     int32_t length = 0, room = sizeof trailer, ok = 1;
-    uint8_t *const bytes = argc == 3 ? readFile(argv[1], &length) : NULL;
-    const uint8_t *source = bytes;
-    FILE *out = source && length >= 0 ? fopen(argv[2], "wb") : NULL;
+    uint8_t *bytes;
+    const uint8_t *source;
+    FILE *out;
     LZ77State *state;
-    if (!out) return fprintf(stderr, "usage: gzip FILE FILE.gz\n"), 2;
-    if (krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &state)) return fprintf(stderr, "out of memory\n"), 1;
+    if (argc != 3) return fprintf(stderr, "usage: gzip FILE FILE.gz\n"), 2;
+    source = bytes = readFile(argv[1], &length);
+    out = fopen(argv[2], "wb");
+    if (!out) fail(argv[2], strerror(errno));
+    if (krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &state)) fail(argv[2], "out of memory");
 
     fwrite(header, 1, sizeof header, out);
     do {
@@ -63,5 +76,7 @@ int main(int argc, char **argv) {
     fwrite(trailer, 1, end - trailer, out);
     krosLZ77Free_8u(state);
     free(bytes);
-    return fclose(out) || !ok;
+    ok = ok && !ferror(out);
+    if (fclose(out) || !ok) fail(argv[2], "can't write all of it");
+    return 0;
 }

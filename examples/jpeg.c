@@ -1,5 +1,6 @@
 /* Turns a picture into a JPEG file and back: jpeg PICTURE.ppm PICTURE.jpg BACK.ppm. Baseline coding, one chroma sample
    for four pixels, tables made for the picture. */
+#include <errno.h>
 #include <kro/jpeg.h>
 #include <math.h>
 #include <stdio.h>
@@ -25,12 +26,29 @@ static const uint8_t kQuantisation[2][64] = {
      99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99,
      99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99, 99}};
 
+static void fail(const char *name, const char *reason) {
+    fprintf(stderr, "%s: %s\n", name, reason);
+    exit(1);
+}
+
+static FILE *openFile(const char *name, const char *mode) {
+    FILE *f = fopen(name, mode);
+    if (!f) fail(name, strerror(errno));
+    return f;
+}
+
+/* What was written is only safe once the file is closed. */
+static void closeWritten(FILE *f, const char *name) {
+    const int failed = ferror(f);
+    if (fclose(f) || failed) fail(name, "can't write all of it");
+}
+
 static void makeRoom(Picture *p) {
     p->columns = (p->width + kUnit - 1) / kUnit;
     p->rows = (p->height + kUnit - 1) / kUnit;
     p->pixels = calloc((size_t)p->columns * p->rows, kUnit * kUnit * 3);
     p->blocks = calloc((size_t)p->columns * p->rows, kBlocks * sizeof *p->blocks);
-    if (!p->pixels || !p->blocks) exit(1);
+    if (!p->pixels || !p->blocks) fail("the picture", "too large for the memory");
 }
 
 static void freeRoom(Picture *p) {
@@ -55,6 +73,7 @@ static void putMarker(FILE *f, int marker, int length, const void *bytes) {
     fwrite(bytes, 1, length, f);
 }
 
+/* Returns the file's length. */
 static long encode(const Picture *p, int quality, const char *name) {
     const int units = p->columns * p->rows;
     uint32_t counts[4][256] = {{0}}; /* DC and AC of luminance, DC and AC of chrominance */
@@ -64,8 +83,8 @@ static long encode(const Picture *p, int quality, const char *name) {
     EncodeHuffmanSpec *codes[4];
     EncodeHuffmanState *state;
     uint8_t *scan;
-    FILE *f = fopen(name, "wb");
-    if (!f) return 0;
+    long length;
+    FILE *f = openFile(name, "wb");
 
     fwrite("\xFF\xD8", 1, 2, f);
     putMarker(f, 0xE0, 14, "JFIF\0\1\1\0\0\1\0\1\0\0");
@@ -103,23 +122,28 @@ static long encode(const Picture *p, int quality, const char *name) {
     }
     putMarker(f, 0xDA, 10, "\3\1\0\2\21\3\21\0\77\0");
 
-    room = units * kBlocks * 512;
+    room = (p->columns + 1) * kBlocks * 512; /* for a row of units; no block takes more than 512 bytes */
     scan = malloc(room);
-    kroiEncodeHuffmanStateInitAlloc_JPEG_8u(&state);
+    if (!scan || kroiEncodeHuffmanStateInitAlloc_JPEG_8u(&state)) fail(name, "out of memory");
     memset(dc, 0, sizeof dc);
-    for (i = 0, block = p->blocks[0]; i < units; i++)
+    for (i = 0, block = p->blocks[0]; i < units; i++) {
         for (b = 0; b < kBlocks; b++, block += 64)
             kroiEncodeHuffman8x8_JPEG_16s1u_C1(block, scan, room, &position, &dc[componentOf(b)], codes[2 * tableOf(b)],
                                                codes[2 * tableOf(b) + 1], state, 0);
+        if ((i + 1) % p->columns == 0) {
+            fwrite(scan, 1, position, f);
+            position = 0;
+        }
+    }
     kroiEncodeHuffman8x8_JPEG_16s1u_C1(NULL, scan, room, &position, NULL, NULL, NULL, state, 1);
     fwrite(scan, 1, position, f);
     fwrite("\xFF\xD9", 1, 2, f);
     kroiEncodeHuffmanStateFree_JPEG_8u(state);
     for (i = 0; i < 4; i++) kroiEncodeHuffmanSpecFree_JPEG_8u(codes[i]);
     free(scan);
-    position = ftell(f);
-    fclose(f);
-    return position;
+    length = ftell(f);
+    closeWritten(f, name);
+    return length;
 }
 
 /* ---- decoding: files like the one above, with headers in any order */
@@ -160,29 +184,48 @@ static int decode(const uint8_t *file, int32_t length, Picture *p) {
 
 /* ---- pictures on the disk */
 
-static int readPicture(const char *name, Picture *p) {
-    FILE *f = fopen(name, "rb");
-    int x, y;
-    if (!f || fscanf(f, "P6 %d %d 255", &p->width, &p->height) != 2 || p->width < 1 || p->height < 1) return 0;
-    fgetc(f);
+/* The next number of a header, behind white space and comments. */
+static int readNumber(FILE *f) {
+    int c = fgetc(f), number = -1;
+    while (c == ' ' || (c >= '\t' && c <= '\r') || c == '#') {
+        if (c == '#')
+            while (c != '\n' && c != '\r' && c != EOF) c = fgetc(f);
+        c = fgetc(f);
+    }
+    for (; c >= '0' && c <= '9' && number < 100000000; c = fgetc(f)) number = (number < 0 ? 0 : number) * 10 + c - '0';
+    return number; /* the character behind it is read, too */
+}
+
+static void readPicture(const char *name, Picture *p) {
+    FILE *f = openFile(name, "rb");
+    int x, y, largest;
+    if (fgetc(f) != 'P' || fgetc(f) != '6') fail(name, "not a PPM file (P6)");
+    p->width = readNumber(f);
+    p->height = readNumber(f);
+    largest = readNumber(f);
+    if (p->width < 1 || p->height < 1 || largest < 1 || largest > 65535) fail(name, "damaged header");
+    if (p->width > 65535 || p->height > 65535) fail(name, "JPEG files have at most 65535 pixels a side");
     makeRoom(p);
     for (y = 0; y < p->rows * kUnit; y++) {
         uint8_t *row = p->pixels + (size_t)y * stepOf(p);
-        if (y < p->height && fread(row, 3, p->width, f) != (size_t)p->width) return 0;
+        for (x = 0; y < p->height && x < 3 * p->width; x++) {
+            /* Samples above 255 have two bytes. */
+            const int high = largest > 255 ? fgetc(f) : 0, low = fgetc(f);
+            if (high == EOF || low == EOF) fail(name, "ends too early");
+            row[x] = (uint8_t)(((high << 8 | low) * 255 + largest / 2) / largest);
+        }
         if (y >= p->height) memcpy(row, row - stepOf(p), stepOf(p)); /* the last pixels repeat */
         for (x = 3 * p->width; x < stepOf(p); x++) row[x] = row[x - 3];
     }
     fclose(f);
-    return 1;
 }
 
 static void writePicture(const char *name, const Picture *p) {
-    FILE *f = fopen(name, "wb");
+    FILE *f = openFile(name, "wb");
     int y;
-    if (!f) return;
     fprintf(f, "P6\n%d %d\n255\n", p->width, p->height);
     for (y = 0; y < p->height; y++) fwrite(p->pixels + (size_t)y * stepOf(p), 3, p->width, f);
-    fclose(f);
+    closeWritten(f, name);
 }
 
 int main(int argc, char **argv) {
@@ -192,13 +235,13 @@ int main(int argc, char **argv) {
     int x, y;
     long length;
     FILE *f;
-    if (argc != 4 || !readPicture(argv[1], &picture))
-        return fprintf(stderr, "usage: jpeg PICTURE.ppm PICTURE.jpg BACK.ppm\n"), 2;
+    if (argc != 4) return fprintf(stderr, "usage: jpeg PICTURE.ppm PICTURE.jpg BACK.ppm\n"), 2;
+    readPicture(argv[1], &picture);
     length = encode(&picture, 75, argv[2]);
-    f = fopen(argv[2], "rb");
-    file = malloc(length);
-    if (!f || fread(file, 1, length, f) != (size_t)length || !decode(file, length, &back))
-        return fprintf(stderr, "can't read it back\n"), 1;
+    f = openFile(argv[2], "rb");
+    file = length <= INT32_MAX ? malloc(length) : NULL;
+    if (!file || fread(file, 1, length, f) != (size_t)length || !decode(file, (int32_t)length, &back))
+        fail(argv[2], "can't read it back");
     fclose(f);
     writePicture(argv[3], &back);
 

@@ -9,7 +9,8 @@ static unsigned char limited(double v) { return (unsigned char)(v < 0 ? 0 : v > 
 int main(int argc, char **argv) {
     FILE *f = argc == 2 ? fopen(argv[1], "wb") : NULL;
     int x, y;
-    if (!f) return fprintf(stderr, "usage: picture PICTURE.ppm\n"), 2;
+    if (argc != 2) return fprintf(stderr, "usage: picture PICTURE.ppm\n"), 2;
+    if (!f) return perror(argv[1]), 1;
     fprintf(f, "P6\n%d %d\n255\n", kWidth, kHeight);
     for (y = 0; y < kHeight; y++)
         for (x = 0; x < kWidth; x++) {
@@ -25,5 +26,6 @@ int main(int argc, char **argv) {
             }
             fputc(limited(r), f), fputc(limited(g), f), fputc(limited(b), f);
         }
-    return fclose(f);
+    if (fclose(f)) return fprintf(stderr, "%s: can't write all of it\n", argv[1]), 1;
+    return 0;
 }

@@ -10,7 +10,7 @@ build_packages=(cmake ninja-build g++)
 packages=("${build_packages[@]}" googletest libgtest-dev qemu-user
           libjpeg62-turbo-dev zlib1g-dev libdeflate-dev libbz2-dev libtiff-dev libopenjp2-7-dev libjxr-dev
           libavcodec-dev libswresample-dev libyuv-dev liblapack-dev)
-windows_packages=(g++-mingw-w64-i686-posix qemu-user wine wine32:i386)
+windows_packages=(g++-mingw-w64-i686-posix qemu-user wine wine32:i386 clang lld llvm)
 benchmark_packages=(libbenchmark-dev libopencv-imgproc-dev libswscale-dev libzimg-dev libdivsufsort-dev)
 
 as_root() { if [ "$(id -u)" = 0 ]; then "$@"; else sudo "$@"; fi; }

@@ -5,7 +5,7 @@
 #include <stdint.h>
 
 #if defined(_WIN32)
-#define KRO_CALL __attribute__((stdcall))
+#define KRO_CALL __stdcall
 #else
 #define KRO_CALL
 #endif
@@ -17,7 +17,7 @@
 #endif
 
 #if defined(_WIN32) && defined(KRO_BUILD)
-#define KRO_EXPORTED __attribute__((dllexport))
+#define KRO_EXPORTED __declspec(dllexport)
 #elif defined(_WIN32)
 #define KRO_EXPORTED
 #else
