@@ -455,7 +455,10 @@ float transformAt(const ExactFloat &c, bool columns) {
     const ImageSize size = columns ? ImageSize{1, c.pairs} : ImageSize{c.pairs, 1};
     float line[24], low[12] = {}, high[12] = {};
     for (int i = 0; i < 24; i++) line[i] = c.line.size() > 1 ? c.line[i % c.line.size()] : c.line[0];
-    const auto inBand = [&](int p) -> float & { return ((p + odd) & 1 ? high : low)[(p >> 1) + 2]; };
+    const auto inBand = [&](int p) -> float & {
+        float *const band = (p + odd) & 1 ? high : low;
+        return band[(p >> 1) + 2];
+    };
     if (c.forward) {
         (columns ? kroiWTFwdCol_D97_JPEG2K_32f_C1R : kroiWTFwdRow_D97_JPEG2K_32f_C1R)(line + 4, 4, low + 2, 4, high + 2,
                                                                                       4, size, c.phase);
