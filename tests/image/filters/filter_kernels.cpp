@@ -24,7 +24,7 @@ void fill(Guarded<T> &samples) {
 template <class T>
 std::vector<T> contents(Guarded<T> &samples) {
     std::vector<T> v(samples.size());
-    std::memcpy(v.data(), samples.data(), v.size() * sizeof(T));
+    for (size_t i = 0; i < v.size(); i++) v[i] = samples[i];
     return v;
 }
 
