@@ -4,6 +4,7 @@
 
 #include "core/memory.h"
 #include "core/primitives.h"
+#include "image/pixelops/bitwise.h"
 #include "jpeg2000/coding_passes.h"
 
 // At multiples of 4 only; behind it lies the grid.
@@ -135,11 +136,14 @@ void attach(DecodeCBProgrState &s, int32_t *dst, int32_t dstStep, ImageSize size
     blockOf(s).prepareGrid(!(style & kroCbKeepFlags));
 }
 
-template <class F>
-void forEachSample(const DecodeCBProgrState &s, F f) {
+// Nothing is known below the plane where the data broke off: samples go to the middle of what they may be.
+void reconstruct(const DecodeCBProgrState &s, int32_t plane) {
     for (ptrdiff_t y = 0; y < s.height; y++) {
         auto *dst = anyAddress(rowAt(s.dst, s.dstStep, y));
-        for (ptrdiff_t x = 0; x < s.width; x++) dst[x].v = static_cast<int32_t>(f(static_cast<uint32_t>(dst[x].v)));
+        for (ptrdiff_t x = 0; x < s.width; x++) {
+            const uint32_t v = static_cast<uint32_t>(dst[x].v) & ~0u << plane;
+            dst[x].v = static_cast<int32_t>(v << 1 ? v | 1u << plane : 0);
+        }
     }
 }
 
@@ -239,13 +243,9 @@ KroStatus KRO_CALL kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(const uint8_t *pSrc, int
 
     const int32_t plane = pState->position.plane;
     if (status && pErrorBitPlane) *pErrorBitPlane = plane;
-    if (status && plane >= 0 && styleFlags & kroCbErrorReconstruct)
-        forEachSample(*pState, [=](uint32_t v) {
-            v &= ~0u << plane;
-            return v << 1 ? v | 1u << plane : 0;
-        });
+    if (status && plane >= 0 && styleFlags & kroCbErrorReconstruct) reconstruct(*pState, plane);
     if (plane >= 1 && !(styleFlags & kroCbNoFinalMask))
-        forEachSample(*pState, [=](uint32_t v) { return v & ~0u << plane; });
+        pixelops::AndConst32sC1IR(~0u << plane, pState->dst, pState->dstStep, pState->width, pState->height);
     return status;
 }
 

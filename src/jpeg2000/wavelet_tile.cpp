@@ -1,11 +1,14 @@
 // One level of a wavelet over a whole tile, which mirrors its own borders.
 #include "jpeg2000/wavelet_tile.h"
 
+#include "image/pixelops/copy.h"
 #include "jpeg2000/line_ends.h"
 
 namespace kro::KRO_VARIANT {
 
 using namespace jpeg2000;
+using pixelops::CopyRect;
+using pixelops::CopyRowKernel;
 
 namespace {
 
@@ -72,7 +75,13 @@ class Tile {
         forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
             const auto in = [=](ptrdiff_t p) { return src.row(p) + x; };
             const auto out = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
-            if (down.size == 1) return down.odd ? apply<doubled<T>>(out(0), n, in(0)) : copy(out(0), in(0), n);
+            if (down.size == 1) {
+                if (down.odd)
+                    apply<doubled<T>>(out(0), n, in(0));
+                else
+                    CopyRect(in(0), 0, out(0), 0, static_cast<int32_t>(n), 1);
+                return;
+            }
             liftStrip<R>(in, out, down.odd, n);
             if (inPlace) moveRows(out, &Extent::sampleAt, n);
         });
@@ -89,15 +98,19 @@ class Tile {
         forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
             const auto in = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
             const auto out = [=](ptrdiff_t p) { return dst.row(p) + x; };
-            if (down.size == 1) return down.odd ? apply<halved<T>>(out(0), n, in(0)) : copy(out(0), in(0), n);
+            if (down.size == 1) {
+                if (down.odd)
+                    apply<halved<T>>(out(0), n, in(0));
+                else
+                    CopyRect(in(0), 0, out(0), 0, static_cast<int32_t>(n), 1);
+                return;
+            }
             if (inPlace) moveRows(in, &Extent::placeOf, n);
             liftStrip<R>(in, out, !down.odd, n);
         });
     }
 
   private:
-    static void copy(T *d, const T *s, ptrdiff_t n) { std::memmove(d, s, n * sizeof(T)); }
-
     template <class F>
     void forEachStrip(F f) {
         for (ptrdiff_t x = 0; x < across.size; x += kStrip) f(x, std::min(kStrip, across.size - x));
@@ -107,7 +120,7 @@ class Tile {
     template <class R, class In, class Out>
     void liftStrip(In in, Out out, bool aFirst, ptrdiff_t n) {
         T below[4][kStrip];  // saved before the rows that they mirror change
-        for (ptrdiff_t i = 0; i < 4; i++) copy(below[i], in(down.mirror(down.size + i)), n);
+        for (ptrdiff_t i = 0; i < 4; i++) CopyRowKernel(in(down.mirror(down.size + i)), below[i], n);
         const auto mirrored = [&](ptrdiff_t p) -> const T * {
             return p < 0 ? in(down.mirror(p)) : p < down.size ? in(p) : below[p - down.size];
         };
@@ -122,8 +135,8 @@ class Tile {
             T firstLow[kStrip], firstHigh[kStrip];
             startInverseTile(in, odd, n, firstLow, firstHigh);
             lift();
-            if (!odd) copy(out(0), firstLow, n);
-            copy(out(!odd), firstHigh, n);
+            if (!odd) CopyRowKernel(firstLow, out(0), n);
+            CopyRowKernel(firstHigh, out(!odd), n);
         } else {
             lift();
         }
@@ -137,36 +150,36 @@ class Tile {
         std::memset(moved, 0, down.size);
         for (ptrdiff_t start = 0; start < down.size; start++) {
             if (moved[start]) continue;
-            copy(first, row(start), n);
+            CopyRowKernel(row(start), first, n);
             ptrdiff_t p = start;
             for (ptrdiff_t next; (next = (down.*from)(p)) != start; p = next) {
-                copy(row(p), row(next), n);
+                CopyRowKernel(row(next), row(p), n);
                 moved[next] = 1;
             }
-            copy(row(p), first, n);
+            CopyRowKernel(first, row(p), n);
         }
     }
 
     // Fills d[from .. to) around its `count` samples with those that `mirrored` names.
     template <class F>
     static void extend(T *d, ptrdiff_t count, ptrdiff_t from, ptrdiff_t to, F mirrored) {
-        for (ptrdiff_t i = from; i < 0; i++) copy(d + i, d + mirrored(i), 1);
-        for (ptrdiff_t i = count; i < to; i++) copy(d + i, d + mirrored(i), 1);
+        for (ptrdiff_t i = from; i < 0; i++) CopyRowKernel(d + mirrored(i), d + i, 1);
+        for (ptrdiff_t i = count; i < to; i++) CopyRowKernel(d + mirrored(i), d + i, 1);
     }
 
     template <class R>
     void splitRow(const T *src, T *low, T *high) {
-        if (across.size == 1) return across.odd ? apply<doubled<T>>(high, 1, src) : copy(low, src, 1);
+        if (across.size == 1) return across.odd ? apply<doubled<T>>(high, 1, src) : CopyRowKernel(src, low, 1);
         constexpr ptrdiff_t margin = 2 * kReach<R>;
         T *const x = line + margin;
-        copy(x, src, across.size);
+        CopyRowKernel(src, x, across.size);
         extend(x, across.size, -margin, across.size + margin, [this](ptrdiff_t p) { return across.mirror(p); });
         WTFwdRow<R>(x, low, across.lows(), high, across.size - across.lows(), across.odd);
     }
 
     template <class R>
     void joinRow(const T *low, const T *high, T *dst) {
-        if (across.size == 1) return across.odd ? apply<halved<T>>(dst, 1, high) : copy(dst, low, 1);
+        if (across.size == 1) return across.odd ? apply<halved<T>>(dst, 1, high) : CopyRowKernel(low, dst, 1);
         constexpr ptrdiff_t reach = kReach<R>;
         const bool odd = across.odd;
         const ptrdiff_t lows = across.lows(), highs = across.size - lows;
@@ -174,8 +187,8 @@ class Tile {
         const ptrdiff_t firstHigh = -reach, endOfHighs = highs + reach;
         const ptrdiff_t firstLow = !odd - reach, endOfLows = !odd + highs + reach - 1;
         T *const h = line - firstHigh, *const l = h + endOfHighs - firstLow;
-        copy(h, high, highs);
-        copy(l, low, lows);
+        CopyRowKernel(high, h, highs);
+        CopyRowKernel(low, l, lows);
         extend(h, highs, firstHigh, endOfHighs, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
         extend(l, lows, firstLow, endOfLows, [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
         const auto in = [=](ptrdiff_t p) { return ((p + odd) & 1 ? h : l) + (p >> 1); };
