@@ -1,5 +1,5 @@
-// Cubic interpolation from four by four taps, Lagrange's and that of Catmull and Rom. Their sums are made in double here:
-// for all pixels of q0 and of 64f, and near the border in the other variants.
+// Cubic interpolation from four by four taps, Lagrange's and that of Catmull and Rom. Their sums are made in double
+// here: for all pixels of q0 and of 64f, and near the border in the other variants.
 #pragma once
 
 #include "image/geometry/blocks.h"

@@ -1,6 +1,6 @@
 // Cubic interpolation in floats, from q1 on: weights, and the sum of four by four taps. How taps are grouped, and which
-// products q6 fuses, belongs to the result. There are two ways: in layouts with one sample a pixel the taps of a row lie
-// side by side, in the others the channels.
+// products q6 fuses, belongs to the result. There are two ways: in layouts with one sample a pixel the taps of a row
+// lie side by side, in the others the channels.
 #pragma once
 
 #include "image/common/rounding.h"

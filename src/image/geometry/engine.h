@@ -5,14 +5,14 @@
 #include "core/fpu.h"
 #include "image/geometry/layouts.h"
 #include "image/geometry/outline.h"
-#include "simd/registers.h"
+#include "image/geometry/pixels.h"
 
 namespace kro::KRO_VARIANT::warp {
 
 // Floating-point exceptions neither end the caller's program nor leave a flag. Functions that compute must not be
 // inlined beside it: the compiler could move their operations.
 class [[maybe_unused]] MaskedExceptions {
-#if KRO_SIMD
+#if KRO_VARIANT_INDEX > 0
   public:
     MaskedExceptions() : mxcsr(SetMxcsrMasked(0x1F80, 0x1F80)) {}
     ~MaskedExceptions() { LoadMxcsr(mxcsr); }
@@ -27,8 +27,8 @@ inline double crossProduct(double a, double b, double c, double d) {
     return kFused ? std::fma(a, b, -(c * d)) : a * b - c * d;
 }
 
-// c[0] * x + c[1] * y + c[2] for a corner of the source. Where a variant fuses, the order matters: it differs between the
-// upper corners and the lower.
+// c[0] * x + c[1] * y + c[2] for a corner of the source. Where a variant fuses, the order matters: it differs between
+// the upper corners and the lower.
 inline double cornerSum(const double *c, double x, double y, bool upper) {
     return !kFused ? c[0] * x + c[1] * y + c[2]
            : upper ? multiplyAdd(c[1], y, multiplyAdd(c[0], x, c[2]))
@@ -64,8 +64,6 @@ inline bool isNear(const Point &p) { return std::fabs(p.x) < kFarthest && std::f
 
 // Draws the picture whose corners these are, in the order of mapCorners. coeffs lead back to the source.
 KroStatus drawPicture(const WarpRequest &, const Point (&corners)[4], const double *coeffs, WarpKernel kernel);
-
-void WarpSmoothEdge(void *dst, int32_t dstStep, GeomLayoutCode, const double *quad, WarpBox region, bool orientation);
 
 extern const WarpKernel AffineKernelTable[96], WarpPerspectiveKernelTable[128];
 extern const RotateExactKernel RotateExactKernelTable[48];

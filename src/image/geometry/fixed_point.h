@@ -1,5 +1,5 @@
-// Linear interpolation (2 by 2 taps) and Lagrange (4 by 4) for bytes, with weights in 1/16384. Sums of a row keep 16 bits:
-// 8 of the sample, 6 behind the point, and room for overshoots.
+// Linear interpolation (2 by 2 taps) and Lagrange (4 by 4) for bytes, with weights in 1/16384. Sums of a row keep 16
+// bits: 8 of the sample, 6 behind the point, and room for overshoots.
 #pragma once
 
 #include <cstring>
@@ -36,8 +36,7 @@ struct FixedPoint {
                 for (int i = 0; i < n; i++) {
                     first[i] = std::clamp(static_cast<int>(at[i]), 0, last - 1);
                     const int second = std::clamp(roundNearest((at[i] - first[i]) * 16384), 0, 16384);
-                    weights[0][i] =
-                        static_cast<uint32_t>(second) * 65535 + 16384;  // and 16384 - second in the low half
+                    weights[0][i] = static_cast<uint32_t>(second << 16 | (16384 - second));
                 }
             } else {
                 int distance[kBlock];

@@ -13,7 +13,8 @@ struct LinearTaps {
     S part[kBlock];  // the weight of the second
 };
 
-// Positions are rounded to P first. `nudged`: those just below a whole number count as that number, and from the last pixel on it has all the weight.
+// Positions are rounded to P first. `nudged`: those just below a whole number count as that number, and from the last
+// pixel on it has all the weight.
 template <class P, bool nudged, class S, class F>
 [[gnu::noinline]] void findLinearTaps(const F *at, int n, int last, LinearTaps<S> &taps) {
     for (int i = 0; i < n; i++) {
@@ -36,8 +37,8 @@ struct CutOff {
     }
 };
 
-// Draws the pixels from `begin` to `end` with add(a, b, c, d, x, y), where x and y are the weights of b and of c. The size
-// of a pixel is given where the compiler can make use of it.
+// Draws the pixels from `begin` to `end` with add(a, b, c, d, x, y), where x and y are the weights of b and of c. The
+// size of a pixel is given where the compiler can make use of it.
 template <class T, class ToSample, int size = 0, class S, class Add>
 void addLinearTaps(const Strip &strip, const LinearTaps<S> &x, const LinearTaps<S> &y, int begin, int end, Add add) {
     const ptrdiff_t step = strip.canvas.srcStep, pixelSize = size ? size : strip.canvas.pixelSize;

@@ -6,8 +6,8 @@
 namespace kro::KRO_VARIANT::warp {
 
 // Writes x, x + step, x + step + step and so on, as rounded additions make them, and returns the next one. Between two
-// powers of two all steps but the first are rounded alike, and their multiples are exact: a whole group needn't be added
-// up in turn.
+// powers of two the numbers that a double holds are evenly spaced. There all steps but the first are rounded alike, to
+// a multiple of that space, and a whole group needn't be added up in turn.
 [[gnu::noinline]] inline double addUp(double x, double step, double *out, int n) {
     constexpr int group = 32;
     const auto signAndExponent = [](double v) { return load<uint64_t>(&v) >> 52; };

@@ -1,3 +1,4 @@
+// Nearest neighbours: samples move as bytes, whatever their type.
 #pragma once
 
 #include <cstring>
@@ -36,7 +37,6 @@ template <int size, int written>
     }
 }
 
-// Samples move as bytes.
 template <GeomLayoutCode code, ToPixel rounding, class F>
 void sampleNearest(const Block<F> &block) {
     int x[kBlock], y[kBlock];

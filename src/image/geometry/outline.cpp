@@ -2,10 +2,6 @@
 
 #include <algorithm>
 
-#include "image/common/rounding.h"
-#include "image/geometry/engine.h"
-#include "image/geometry/layouts.h"
-
 namespace kro::KRO_VARIANT::warp {
 
 WarpSpanBuilder::WarpSpanBuilder(const Point (&corners)[4], bool clockwise, const WarpBox &region)
@@ -83,32 +79,6 @@ void WarpSpanBuilder::findSides() {
         }
         *s = {{0, 0}, 0, kNoSide};
     }
-}
-
-namespace {
-
-template <class T>
-void BlendEdgePixelPair(uint8_t *outer, const uint8_t *inner, double outerShare, double innerShare) {
-    store(outer, image::awayFromZero<T>(load<T>(outer) * outerShare + load<T>(inner) * innerShare, 0.5));
-}
-
-}  // namespace
-
-void WarpSmoothEdge(void *dst, int32_t dstStep, GeomLayoutCode code, const double *quad, WarpBox region,
-                    bool orientation) {
-    const Point corners[] = {{quad[0], quad[1]}, {quad[2], quad[3]}, {quad[4], quad[5]}, {quad[6], quad[7]}};
-    withSample(groupOf(code), [&](auto sample) {
-        using T = decltype(sample);
-        const auto at = [&](int channel, Point p) {
-            return rowAt(channelAt(dst, isPlanar(code), channel, sizeof(T)), dstStep, static_cast<ptrdiff_t>(p.y)) +
-                   static_cast<ptrdiff_t>(p.x) * pixelSizeOf(code);
-        };
-        WarpSpanBuilder(corners, orientation, region)
-            .eachStep([&](Point outer, Point inner, double outerShare, double innerShare) {
-                for (int c = 0; c < samplesOf(code); c++)  // alpha, too
-                    BlendEdgePixelPair<T>(at(c, outer), at(c, inner), outerShare, innerShare);
-            });
-    });
 }
 
 }  // namespace kro::KRO_VARIANT::warp

@@ -1,8 +1,9 @@
-// Cubic interpolation of single pixels.
+// Single pixels: cubic interpolation, and blending along the edge of a picture.
 #include "image/geometry/pixels.h"
 #include "image/common/rounding.h"
 #include "image/geometry/cubic_floats.h"
 #include "image/geometry/lagrange_weights.h"
+#include "image/geometry/outline.h"
 
 namespace kro::KRO_VARIANT::warp {
 
@@ -108,5 +109,31 @@ void WarpPixelLagrangePoly(const WarpPixel &p) {
 }
 
 #endif
+
+namespace {
+
+template <class T>
+void BlendEdgePixelPair(uint8_t *outer, const uint8_t *inner, double outerShare, double innerShare) {
+    store(outer, image::awayFromZero<T>(load<T>(outer) * outerShare + load<T>(inner) * innerShare, 0.5));
+}
+
+}  // namespace
+
+void WarpSmoothEdge(void *dst, int32_t dstStep, GeomLayoutCode code, const double *quad, WarpBox region,
+                    bool orientation) {
+    const Point corners[] = {{quad[0], quad[1]}, {quad[2], quad[3]}, {quad[4], quad[5]}, {quad[6], quad[7]}};
+    withSample(groupOf(code), [&](auto sample) {
+        using T = decltype(sample);
+        const auto at = [&](int channel, Point p) {
+            return rowAt(channelAt(dst, isPlanar(code), channel, sizeof(T)), dstStep, static_cast<ptrdiff_t>(p.y)) +
+                   static_cast<ptrdiff_t>(p.x) * pixelSizeOf(code);
+        };
+        WarpSpanBuilder(corners, orientation, region)
+            .eachStep([&](Point outer, Point inner, double outerShare, double innerShare) {
+                for (int c = 0; c < samplesOf(code); c++)  // alpha, too
+                    BlendEdgePixelPair<T>(at(c, outer), at(c, inner), outerShare, innerShare);
+            });
+    });
+}
 
 }  // namespace kro::KRO_VARIANT::warp

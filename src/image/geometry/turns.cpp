@@ -8,8 +8,8 @@ namespace kro::KRO_VARIANT::warp {
 
 namespace {
 
-// Destination pixel (x, y) comes from src + x * right + y * down. Writing more bytes than a pixel has can be faster; the
-// next pixel overwrites them.
+// Destination pixel (x, y) comes from src + x * right + y * down. Writing more bytes than a pixel has can be faster;
+// the next pixel overwrites them.
 template <int size, int written>
 void TransposeCopy(const uint8_t *src, ptrdiff_t right, ptrdiff_t down, uint8_t *dst, ptrdiff_t step, int width,
                    int height) {

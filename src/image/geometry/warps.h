@@ -1,5 +1,5 @@
-// Rotations and warps for every sample type and layout. The exported functions reach those of 8-bit images with 1, 3 and
-// 4 interleaved channels; tests reach all of them through warps().
+// Rotations and warps for every sample type and layout. The exported functions reach those of 8-bit images with 1, 3
+// and 4 interleaved channels; tests reach all of them through warps().
 //
 // An engine checks a request, finds the pixels of each destination row that the picture covers, and calls one kernel,
 // which finds where each of them comes from and samples the source there. Positions count in source pixels from the
@@ -67,12 +67,12 @@ struct WarpRun {
 struct WarpPixel {
     int32_t group;
     bool planar;
-    const void *src;
-    int32_t srcStep;  // pixel (0, 0)
+    const void *src;  // pixel (0, 0)
+    int32_t srcStep;
     void *dst;
     int32_t pixelStride, channels;  // in samples; planar: 1, planes
     int32_t xTaps[4], yTaps[4];     // columns and rows
-    double fx, fy;                  // from the second tap; WarpPixelLagrangeTable: from the first
+    double fx, fy;                  // from the second tap; for WarpPixelLagrangeTable from the first
 };
 
 using WarpKernel = void (*)(const WarpRows &);
@@ -85,8 +85,8 @@ using WarpEngine = KroStatus (*)(const WarpRequest &, const double *coeffs);
 using RotateExactKernel = void (*)(const void *src, void *dst, int32_t rows, int32_t cols, ptrdiff_t srcStep,
                                    ptrdiff_t dstStep, int32_t dir);
 
-// With row = layout + 6 * (group / 8) and method = interpolation / 2, kernels stand in slot 4 * row + method, those with
-// a box in 72 + 3 * row + method, half turns in slot row and quarter turns in 24 + row.
+// With row = layout + 6 * (group / 8) and method = interpolation / 2, kernels stand in slot 4 * row + method, those
+// with a box in 72 + 3 * row + method, half turns in slot row and quarter turns in 24 + row.
 struct Warps {
     KroStatus (*RotateCore)(const WarpRequest &, double angle, double xShift, double yShift);
     WarpEngine AffineWarpEngine, AffineWarpEngine64f, WarpPerspectiveCore;

@@ -772,8 +772,8 @@ TEST(Warp, ChecksLayoutsAndPlanes) {
     });
 }
 
-// Whatever the matrix, a source of one colour gives that colour only, and nothing outside is read or written. The engines
-// refuse the worst matrices, kernels don't.
+// Whatever the matrix, a source of one colour gives that colour only, and nothing outside is read or written. The
+// engines refuse the worst matrices, kernels don't.
 TEST(Warp, StaysInsideItsImages) {
     forEachVariant([](int) {
         for (int i = 0; i < 3000; i++) {
