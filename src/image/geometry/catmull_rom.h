@@ -74,6 +74,11 @@ inline void drawCubicBytes(const Canvas &canvas, int images, ptrdiff_t offset, c
     }
 }
 
+// Out of line, so that the loop below is left with its registers
+[[gnu::noinline]] inline void drawBorderPixel(const Strip &strip, int i, int x, int y, float xPart, float yPart) {
+    withPixel(strip, i, x, y, xPart, yPart, WarpPixelCatmullRom);
+}
+
 // Pixels may go in pairs, from the start of a span: both are made in double if one must.
 template <class T, int size, int written, bool pairs>
 void drawCatmullRom(const Strip &strip, const CatmullRomTaps &x, const CatmullRomTaps &y) {
@@ -88,7 +93,7 @@ void drawCatmullRom(const Strip &strip, const CatmullRomTaps &x, const CatmullRo
     const bool abreast = pixelStrideOf(canvas.code) > 1;
     for (int i = 0; i < n; i++) {
         if (!isInner(i) || (pairs && (i ^ 1) < n && !isInner(i ^ 1)))
-            drawCubicPixel<Cubic::kCatmullRom>(strip, i, x.first[i], y.first[i], x.part[i], y.part[i]);
+            drawBorderPixel(strip, i, x.first[i], y.first[i], x.part[i], y.part[i]);
         else if constexpr (sizeof(T) == 1)
             drawCubicBytes<size, written>(canvas, images, offset + ptrdiff_t{size} * i, x, y, i);
         else

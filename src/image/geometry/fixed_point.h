@@ -33,11 +33,16 @@ struct FixedPoint {
         template <class F>
         [[gnu::noinline]] void locate(const F *at, int n, int last) {
             if constexpr (taps == 2) {
+                const auto weigh = [&](int i) { return roundNearest((at[i] - first[i]) * 16384); };
+                int outside = 0;  // negative if a weight is
                 for (int i = 0; i < n; i++) {
                     first[i] = std::clamp(static_cast<int>(at[i]), 0, last - 1);
-                    const int second = std::clamp(roundNearest((at[i] - first[i]) * 16384), 0, 16384);
-                    weights[0][i] = static_cast<uint32_t>(second << 16 | (16384 - second));
+                    const int second = weigh(i), rest = 16384 - second;
+                    weights[0][i] = static_cast<uint32_t>(second) * 65536 + static_cast<uint32_t>(rest);
+                    outside |= second | rest;
                 }
+                for (int i = 0; outside < 0 && i < n; i++)
+                    weights[0][i] = static_cast<uint32_t>(std::clamp(weigh(i), 0, 16384)) * 65535 + 16384;  // the same
             } else {
                 int distance[kBlock];
                 for (int i = 0; i < n; i++) {

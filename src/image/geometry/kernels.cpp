@@ -30,10 +30,11 @@ void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typen
         for (int first = span.xFirst, n; first <= span.xLast; first += n) {
             n = std::min(span.xLast - first, kBlock - 1) + 1;
             map.take(x, y, n);
-            for (int k = 0; k < images; k++)
+            for (int k = 0; k < images; k++) {
+                const uint8_t *const later = canvas.src[k] + ahead;
                 for (int i = 0; i < n; i += 8)
-                    __builtin_prefetch(canvas.src[k] + static_cast<int>(y[i]) * step + static_cast<int>(x[i]) * size +
-                                       ahead);
+                    __builtin_prefetch(later + static_cast<int>(y[i]) * step + static_cast<int>(x[i]) * size);
+            }
             const ptrdiff_t offset = row * static_cast<ptrdiff_t>(rows.dstStep) + first * size;
             const Block<typename Map::Position> block = {{canvas, offset, n, first + n > span.xLast}, x, y};
             if (!bounds || (Map::kSteady && bounds->hold(block, 0) && bounds->hold(block, n - 1)))
@@ -55,9 +56,6 @@ template <GeomLayoutCode code>
 using SampleOf = std::conditional_t<
     groupOf(code) == kGeom8u, uint8_t,
     std::conditional_t<groupOf(code) == kGeom32f, float, std::conditional_t<is64f<code>, double, uint16_t>>>;
-
-template <GeomLayoutCode code>
-using PartOf = std::conditional_t<is64f<code>, double, float>;
 
 template <GeomLayoutCode code, Rule rule>
 constexpr auto nearest() {
@@ -84,7 +82,7 @@ constexpr auto linear() {
 
 template <GeomLayoutCode code, Rule rule>
 constexpr auto lagrange() {
-    if constexpr (kWide || is64f<code>) return sampleCubicWide<Cubic::kLagrange, PartOf<code>, Position<rule>>;
+    if constexpr (kWide || is64f<code>) return sampleCubicWide<Cubic::kLagrange, SampleOf<code>, Position<rule>>;
 #if KRO_SIMD
     else if constexpr (groupOf(code) == kGeom8u)
         return FixedPoint<4>::sample<pixelSizeOf(code), writtenSizeOf(code), kHalf, Position<rule>>;
@@ -95,7 +93,8 @@ constexpr auto lagrange() {
 
 template <GeomLayoutCode code, Rule rule>
 constexpr auto catmullRom() {
-    if constexpr (kVariant < 2 || is64f<code>) return sampleCubicWide<Cubic::kCatmullRom, PartOf<code>, Position<rule>>;
+    if constexpr (kVariant < 2 || is64f<code>)
+        return sampleCubicWide<Cubic::kCatmullRom, SampleOf<code>, Position<rule>>;
 #if KRO_VARIANT_INDEX >= 2
     else
         return sampleCatmullRomFloats < SampleOf<code>, rule, groupOf(code) == kGeom8u ? pixelSizeOf(code) : 0,

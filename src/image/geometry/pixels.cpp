@@ -1,6 +1,5 @@
 // Single pixels: cubic interpolation, and blending along the edge of a picture.
 #include "image/geometry/pixels.h"
-#include "image/common/rounding.h"
 #include "image/geometry/cubic_floats.h"
 #include "image/geometry/lagrange_weights.h"
 #include "image/geometry/outline.h"
@@ -9,51 +8,9 @@ namespace kro::KRO_VARIANT::warp {
 
 namespace {
 
-// Of four taps around t, which counts from the second
-template <Cubic kind, class T>
-inline void findCubicWeights(double t, double *w) {
-    constexpr bool isDouble = sizeof(T) == sizeof(double);
-    if constexpr (kind == Cubic::kLagrange) {
-        w[0] = ((t * (-1.0 / 6) + 0.5) * t - 1.0 / 3) * t;
-        w[1] = isDouble ? ((0.5 * t * t - t) - 0.5) * t + 1 : 0.5 * (t * t * t - t) + (1 - t * t);
-        w[2] = (t * -0.5 + 0.5) * t * t + t;
-        w[3] = (t * t * t - t) * (1.0 / 6);
-    } else {
-        const auto single = static_cast<float>(t);  // rounds the square from q1 on
-        w[0] = isDouble ? ((-0.5 * t * t + t) - 0.5) * t
-                        : (-0.5 * t * t - 0.5) * t + (kWide ? t * t : static_cast<double>(single * single));
-        w[1] = (1.5 * t - 2.5) * t * t + 1;
-        w[2] = (-1.5 * t * t + 2 * t + 0.5) * t;
-        w[3] = (t * t - t) * t * 0.5;
-    }
-}
-
-template <Cubic kind, class T>
-void addTaps(const WarpPixel &p) {
-    double xWeights[4], yWeights[4];
-    findCubicWeights<kind, T>(p.fx, xWeights);
-    findCubicWeights<kind, T>(p.fy, yWeights);
-    ptrdiff_t column[4];
-    for (int i = 0; i < 4; i++) column[i] = static_cast<ptrdiff_t>(p.xTaps[i]) * p.pixelStride * sizeof(T);
-    for (int c = 0; c < p.channels; c++) {
-        const uint8_t *src = channelAt(p.src, p.planar, c, sizeof(T));
-        double rows[4];
-        for (int j = 0; j < 4; j++) {
-            const uint8_t *row = src + static_cast<ptrdiff_t>(p.yTaps[j]) * p.srcStep;
-            rows[j] = load<T>(row + column[0]) * xWeights[0];
-            for (int i = 1; i < 4; i++) rows[j] += load<T>(row + column[i]) * xWeights[i];
-            rows[j] *= yWeights[j];
-        }
-        const double sum = p.planar ? rows[0] + rows[1] + rows[2] + rows[3] : rows[0] + rows[3] + rows[1] + rows[2];
-        // Floats that would be denormal count as 0.
-        const bool tiny = kind == Cubic::kCatmullRom && sizeof(T) == sizeof(float) && std::fabs(sum) < 0x1p-126;
-        store(channelAt(p.dst, p.planar, c, sizeof(T)), tiny ? T(0) : image::awayFromZero<T>(sum, 0.5));
-    }
-}
-
 template <Cubic kind>
 void drawPixel(const WarpPixel &p) {
-    withSample(p.group, [&](auto sample) { addTaps<kind, decltype(sample)>(p); });
+    withSample(p.group, [&](auto sample) { addCubicTapsWide<kind, decltype(sample)>(p); });
 }
 
 }  // namespace

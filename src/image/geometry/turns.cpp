@@ -3,6 +3,7 @@
 #include <cstring>
 
 #include "image/geometry/engine.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT::warp {
 
