@@ -77,8 +77,8 @@ struct StepLoop<Lanes (*)(X...)> {
     static void run(int16_t *d, ptrdiff_t n, const S *...x) {
         ptrdiff_t i = 0;
         for (; i + 8 <= n; i += 8) store16Bytes(d + i, step(Lanes{load16Bytes(x + i)}...).v);
-        if (i >= n) return;
-        const size_t rest = (n - i) * sizeof(int16_t);
+        if (i == n) return;
+        const size_t rest = static_cast<uint32_t>(n - i) * sizeof(int16_t);
         const auto loadRest = [=](const int16_t *p) {
             int16_t few[8] = {};
             std::memcpy(few, p + i, rest);
