@@ -100,17 +100,30 @@ inline Float8 narrow(Double8 a) {
 #endif
 }
 
-// For code that handles all alike.
+// For code that handles all alike, single values too.
 inline Double8 widen(Double8 a) { return a; }
 inline Float8 narrow(Float8 a) { return a; }
 inline double widen(float a) { return a; }
+inline double widen(double a) { return a; }
+inline float narrow(double a) { return static_cast<float>(a); }
+inline float narrow(float a) { return a; }
 
-// Eight values of the type that sums have.
+template <class V, class X>
+inline V repeat(X x) {
+    if constexpr (std::is_arithmetic_v<V>)
+        return x;
+    else
+        return repeat(x);
+}
+
+// Eight values of the type that sums have, and that type for one value or eight.
 using Sum8 = std::conditional_t<kWide, Double8, Float8>;
+template <class V>
+using SumOf = std::conditional_t<kWide, decltype(widen(V())), V>;
 
 template <class To = Sum8, class V>
 inline To toSum(V a) {
-    if constexpr (std::is_same_v<To, Double8>)
+    if constexpr (std::is_same_v<To, decltype(widen(a))>)
         return widen(a);
     else
         return narrow(a);

@@ -42,29 +42,36 @@ enum class Order {
     newton,    // the cubic through four samples by their differences; the one weight is the position from the second on
 };
 
-template <class Sample>
-[[gnu::always_inline]] inline Sum8 newtonCubic(Sample sample, Float8 fraction) {
-    const Sum8 s0 = toSum(sample(0)), s1 = toSum(sample(1)), s2 = toSum(sample(2)), s3 = toSum(sample(3));
-    const Sum8 position = toSum(fraction);
-    const Sum8 one = repeat(Sum{1}), third = repeat(kWide ? Sum(1 / 3.) : Sum(0x1.555554p-2));
-    const Sum8 u = position + one, h = position * repeat(Sum(0.5)) * u, k = (position - one) * third * h;
-    const Sum8 d1 = s1 - s0, d2 = (s2 - s1) - d1, d3 = (s3 - d2) + ((s1 - s2) - s2);
+template <class Sample, class Value>
+[[gnu::always_inline]] inline auto newtonCubic(Sample sample, Value fraction) {
+    using S = SumOf<Value>;
+    const S s0 = toSum<S>(sample(0)), s1 = toSum<S>(sample(1)), s2 = toSum<S>(sample(2)), s3 = toSum<S>(sample(3));
+    const S position = toSum<S>(fraction);
+    const S one = repeat<S>(Sum{1}), third = repeat<S>(kWide ? Sum(1 / 3.) : Sum(0x1.555554p-2));
+    const S u = position + one, h = position * repeat<S>(Sum(0.5)) * u, k = (position - one) * third * h;
+    const S d1 = s1 - s0, d2 = (s2 - s1) - d1, d3 = (s3 - d2) + ((s1 - s2) - s2);
     return (s0 + u * d1) + (h * d2 + k * d3);
 }
 
-// Weighs n vectors side by side. sample(k, i) is vector i of tap k, weight(k, i) its weight.
+// Weighs n values side by side: vectors, floats or doubles. sample(k, i) is value i of tap k, weight(k, i) its weight.
 template <Order order, int n, class Sample, class Weight>
 [[gnu::always_inline]] inline auto weigh(Sample sample, Weight weight, ptrdiff_t taps) {
+    using Value = decltype(sample(0, 0));
+    using Exact = decltype(widen(Value()));
     struct {
-        std::conditional_t<order == Order::exact, Double8, std::conditional_t<order == Order::newton, Sum8, Float8>>
+        std::conditional_t<order == Order::exact, Exact,
+                           std::conditional_t<order == Order::newton, SumOf<Value>, Value>>
             v[n];
     } sum;
-    const auto product = [&](ptrdiff_t k, int i) { return sample(k, i) * repeat(weight(k, i)); };
-    const auto exact = [&](ptrdiff_t k, int i) { return widen(sample(k, i)) * repeat(widen(weight(k, i))); };
-    const auto add = [&](ptrdiff_t k, int i, Float8 v) { return multiplyAdd(sample(k, i), repeat(weight(k, i)), v); };
+    const auto product = [&](ptrdiff_t k, int i) { return sample(k, i) * repeat<Value>(weight(k, i)); };
+    const auto exact = [&](ptrdiff_t k, int i) { return widen(sample(k, i)) * repeat<Exact>(widen(weight(k, i))); };
+    const auto add = [&](ptrdiff_t k, int i, Value v) {
+        return multiplyAdd(sample(k, i), repeat<Value>(weight(k, i)), v);
+    };
     const auto pair = [&](ptrdiff_t k, int i) { return add(k, i, product(k + 1, i)); };
     if constexpr (order == Order::newton) {
-        for (int i = 0; i < n; i++) sum.v[i] = newtonCubic([&](int k) { return sample(k, i); }, repeat(weight(0, i)));
+        for (int i = 0; i < n; i++)
+            sum.v[i] = newtonCubic([&](int k) { return sample(k, i); }, repeat<Value>(weight(0, i)));
     } else if constexpr (order == Order::cubic) {
         for (int i = 0; i < n; i++) sum.v[i] = pair(0, i) + pair(2, i);
     } else if constexpr (order == Order::fused) {
@@ -87,7 +94,7 @@ template <Order order, int n, class Sample, class Weight>
                 if constexpr (order == Order::exact)
                     sum.v[i] = sum.v[i] + exact(k, i);
                 else
-                    sum.v[i] = narrow(widen(sum.v[i]) + exact(k, i));
+                    sum.v[i] = toSum<Value>(widen(sum.v[i]) + exact(k, i));
     }
     return sum;
 }
