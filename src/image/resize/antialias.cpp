@@ -11,7 +11,7 @@ namespace {
 template <int C>
 KroStatus antialiasBytes(const ResizeCall &call) {
     const auto filter = [&](const Axis &axis) {
-        return Antialiasing(axis, kernelOf(call.interpolation), kernelRadius(call.interpolation));
+        return Antialiasing(axis, curveOf(call.interpolation), curveRadius(call.interpolation));
     };
     const Image<uint8_t> dst = destination<uint8_t>(call);
     WorkBuffer work(call.pBuffer, call.bufferSize);

@@ -1,8 +1,8 @@
-// The antialiased methods: kernels that widen with the reduction, so that every source pixel counts. The number of taps
+// The antialiased methods: curves that widen with the reduction, so that every source pixel counts. The number of taps
 // is known at run time only, so eight source rows are filtered side by side.
 #pragma once
 
-#include "image/resize/kernels.h"
+#include "image/resize/curves.h"
 #include "image/resize/separable.h"
 
 namespace kro::KRO_VARIANT::resize {
@@ -16,15 +16,15 @@ struct Antialiasing {
     static constexpr Order edgeColumn = Order::exact, innerColumn = kVariant < 2 ? Order::exact : order;
 
     const Axis axis;
-    const Kernel kernel;
+    const Curve curve;
     const double stretch, reach;
     const int span;  // taps, where the image is large enough
     const int taps;
     double *sums = nullptr;  // room for the taps: zeros between calls
 
-    Antialiasing(const Axis &axis, Kernel kernel, int radius)
+    Antialiasing(const Axis &axis, Curve curve, int radius)
         : axis(axis),
-          kernel(kernel),
+          curve(curve),
           stretch(axis.scale > 1 ? axis.scale : 1),
           reach(radius * stretch),
           span(2 * static_cast<int>(std::ceil(reach)) + 1),
@@ -43,7 +43,7 @@ struct Antialiasing {
             double values[8];
             const Double8 pixels = repeat(static_cast<double>(p)) + widen(eightOf([](int k) { return k; }));
             store(values, (repeat(centre) - pixels) * repeat(shrink));
-            kernel(values, 8);
+            curve(values, 8);
             for (int k = 0; k < 8 && p + k <= to; k++) {
                 const double w = values[k] * shrink;
                 total += w;

@@ -62,6 +62,23 @@ inline Axis yAxis(const ResizeCall &call) {
     return {call.dstY, call.dstHeight, call.srcHeight, call.invYFactor, call.invYShift};
 }
 
+// ResizeSqrPixelMain for all samples and layouts but those that have faster ways, without super-sampling.
+KroStatus resizeThroughTable(const ResizeCall &call);
+
+// Resizes each plane as an image of one channel.
+inline KroStatus resizePlanes(const ResizeCall &call, KroStatus (*resize)(const ResizeCall &)) {
+    ResizeCall plane = call;
+    plane.pixelStride = plane.channels = 1;
+    plane.planar = false;
+    for (int i = 0; i < call.channels; i++) {
+        plane.pSrc = static_cast<const void *const *>(call.pSrc)[i];
+        plane.pDst = static_cast<void *const *>(call.pDst)[i];
+        const KroStatus status = resize(plane);
+        if (status != kroStatusOk) return status;
+    }
+    return kroStatusOk;
+}
+
 // The images of a call without planes; the destination begins at the rectangle.
 template <class T>
 inline Image<const T> source(const ResizeCall &call) {
@@ -124,9 +141,11 @@ class RowRing {
   public:
     static constexpr int slots(int taps) { return taps + group - 1; }
 
-    RowRing(T *rows, size_t length, int taps) : rows(rows), length(length), taps(taps) {}
+    // No row before `start` is asked for.
+    RowRing(T *rows, size_t length, int taps, int start = 0)
+        : rows(rows), length(length), taps(taps), start(start), ready(start) {}
 
-    T *row(int y) const { return rows + y % slots(taps) * length; }
+    T *row(int y) const { return rows + (y - start) % slots(taps) * length; }
 
     // The rows from `first` on, one for each tap.
     void list(int first, const T **out) const {
@@ -144,8 +163,8 @@ class RowRing {
   private:
     T *const rows;
     const size_t length;
-    const int taps;
-    int ready = 0;  // rows before this one were made, or aren't needed any more
+    const int taps, start;
+    int ready;  // rows before this one were made, or aren't needed any more
 };
 
 }  // namespace kro::KRO_VARIANT::resize

@@ -1,29 +1,31 @@
-// Cubic and Lanczos interpolation: four or six taps, whatever the factor.
+// Cubic and Lanczos interpolation of bytes, whatever the factor: rows are filtered with vectors, and taps outside the
+// image are added to its edge, so that every position has all its taps inside.
 #pragma once
 
-#include "image/resize/kernels.h"
 #include "image/resize/picker.h"
-#include "image/resize/separable.h"
+#include "image/resize/rules.h"
+#include "image/resize/weights.h"
 
 namespace kro::KRO_VARIANT::resize {
 
-// Interpolation between K pixels around a position.
-template <int K>
-struct Interpolation {
-    static constexpr int taps = K;
-    // Rows and columns with taps outside the image are rounded in another way than the others.
-    static constexpr Order order = kWide ? Order::exact : K == 4 ? Order::cubic : Order::plain, edgeOrder = order;
-    using EdgeRounding = std::conditional_t<K == 4, HalfUp, HalfUpSingle>;
-    using Rounding = std::conditional_t<K == 4 && !kWide, HalfToEven, EdgeRounding>;
+// A method, Cubic or Lanczos, along an axis.
+template <class Rule>
+struct Interpolation : Rule {
+    static constexpr Order edgeOrder = Rule::order;
+    using EdgeRounding = HalfUp;
 
     const Axis axis;
-    const Kernel kernel;  // of the cubic ones
+    const WeightBuilder buildWeights;
+
+    Interpolation(const Axis &axis, WeightBuilder buildWeights) : axis(axis), buildWeights(buildWeights) {}
 
     // The weights lie `stride` apart.
     [[gnu::noinline]] Tap tap(int i, float *weight, ptrdiff_t stride) const {
+        constexpr int K = Rule::taps;
         const double position = axis.centre(i, 0.5), pixel = std::floor(position);
+        const float fraction = static_cast<float>(position - pixel);
         float w[K];
-        weights(static_cast<float>(position - pixel), w);
+        buildWeights(&fraction, 1, w);
         const int from = static_cast<int>(clamp(pixel, -1.0, axis.size - 1.0)) - K / 2 + 1;
         const int first = clamp(from, 0, axis.size - K);
         for (int k = 0; k < K; k++) weight[k * stride] = first == from ? w[k] : 0;
@@ -31,50 +33,14 @@ struct Interpolation {
             for (int k = 0; k < K; k++) weight[(clamp(from + k, 0, axis.size - 1) - first) * stride] += w[k];
         return {first, K, first != from};
     }
-
-    // The sum along rows of C channels.
-    template <int C, class Sample, class Weight>
-    [[gnu::always_inline]] static Float8 along(Sample sample, Weight weight) {
-        const auto product = [&](int k) { return toSum(sample(k)) * toSum(weight(k)); };
-        if constexpr (kWide) {
-            Sum8 sum = product(0);
-            for (int k = 1; k < K; k++) sum = sum + product(k);
-            return narrow(sum);
-        } else if constexpr (K == 6) {
-            return ((product(0) + product(1)) + (product(2) + product(3))) + (product(4) + product(5));
-        } else if constexpr (C == 1) {
-            return (product(0) + product(1)) + (product(2) + product(3));
-        } else {
-            return multiplyAdd(sample(1), weight(1), product(2)) + multiplyAdd(sample(3), weight(3), product(0));
-        }
-    }
-
-  private:
-    void weights(float t, float *w) const {
-        if constexpr (K == 4) {
-            double values[8];
-            store(values, widen(repeat(-1.0f - t) + eightOf([](int k) { return k; })));
-            kernel(values, K);
-            for (int k = 0; k < K; k++) w[k] = static_cast<float>(values[k]);
-        } else {
-            static constexpr LanczosTable table;
-            for (int k = 0; k < K; k++) {
-                const float distance = std::fabs((-t - 2.0f) + k), x = (distance < 3 ? distance : 3.0f) * 100.0f;
-                const int i = static_cast<int>(x);
-                w[k] = (table.value[i + 1] - table.value[i]) * (x - i) + table.value[i];
-            }
-            const float sum = ((((w[0] + w[1]) + w[3]) + w[2]) + w[4]) + w[5];
-            for (int k = 0; k < K; k++) w[k] /= sum;
-        }
-    }
 };
 
 // A row of one channel, eight columns at a time; their weights lie together, tap by tap. Of six taps, the last four are
 // picked once more.
-template <class Filter, class T>
+template <class Rule, class T>
 void interpolateSamples(const T *row, const Picker<T, Interleaved<1>, 4> &pick, const float *weight, ptrdiff_t count,
                         float *out) {
-    constexpr int K = Filter::taps;
+    constexpr int K = Rule::taps;
     constexpr ptrdiff_t chunk = Picker<T, Interleaved<1>, 4>::kChunk;
     alignas(32) T low[4 * chunk], high[4 * chunk];
     for (ptrdiff_t i = 0; i < count; i += chunk) {
@@ -85,16 +51,17 @@ void interpolateSamples(const T *row, const Picker<T, Interleaved<1>, 4> &pick, 
             const auto sample = [&](int k) {
                 return k < 4 ? loadOfFours(low + 4 * j, k) : loadOfFours(high + 4 * j, k - (K - 4));
             };
-            store(out + i + j, Filter::template along<1>(sample, [&](int k) { return load<Float8>(weight + 8 * k); }));
+            const auto weights = [&](int k) { return load<Float8>(weight + 8 * k); };
+            store(out + i + j, Rule::template HorzRowKernel<T, 1>(sample, weights));
         }
     }
 }
 
 // A row of `size` samples in three or four channels, two pixels at a time; the weights lie pixel by pixel.
-template <class Filter, int C, class T>
+template <class Rule, int C, class T>
 void interpolatePixels(const T *row, ptrdiff_t size, const int32_t *first, const float *weight, ptrdiff_t count,
                        float *out) {
-    constexpr int K = Filter::taps;
+    constexpr int K = Rule::taps;
     // Four samples are loaded, also of three: the last taps of the row come from a copy.
     T copy[K * C + 1] = {};
     if (C < 4) std::memcpy(copy, row + size - K * C, K * C * sizeof(T));
@@ -106,15 +73,16 @@ void interpolatePixels(const T *row, ptrdiff_t size, const int32_t *first, const
             const int from = k < 4 ? 0 : K - 4;
             return repeatHalves(weight + from, weight + K + from, k - from);
         };
-        storeHalves(out, out + C, Filter::template along<C>(sample, weights));
+        storeHalves(out, out + C, Rule::template HorzRowKernel<T, C>(sample, weights));
     }
 }
 
-template <class L, class Filter, class T>
-KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Filter &across, const Filter &down,
+template <class L, class Rule, class T>
+KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y, WeightBuilder buildWeights,
                              WorkBuffer &work) {
+    const Interpolation<Rule> across(x, buildWeights), down(y, buildWeights);
     using Pick = Picker<T, L, 4>;
-    constexpr int C = L::channels, K = Filter::taps, group = C == 1 ? 8 : 2;
+    constexpr int C = L::channels, K = Rule::taps, group = C == 1 ? 8 : 2;
     // The last group is filled up with the last column.
     const ptrdiff_t n = across.axis.count, padded = roundedUp(n, group), length = roundedUp(padded * C, 8) + 8;
     const ptrdiff_t size = ptrdiff_t{C} * across.axis.size;
@@ -142,9 +110,9 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Filter &acr
     };
     if constexpr (C == 1) {
         const Pick pick(first, padded, size - (K - 4), table);
-        combine([&](const T *row, float *out) { interpolateSamples<Filter>(row, pick, weight, padded, out); });
+        combine([&](const T *row, float *out) { interpolateSamples<Rule>(row, pick, weight, padded, out); });
     } else {
-        combine([&](const T *row, float *out) { interpolatePixels<Filter, C>(row, size, first, weight, padded, out); });
+        combine([&](const T *row, float *out) { interpolatePixels<Rule, C>(row, size, first, weight, padded, out); });
     }
     return kroStatusOk;
 }

@@ -1,8 +1,7 @@
-// Every method without antialiasing.
+// Every method without antialiasing. Bytes have engines of their own, written with vectors.
 #include "image/resize/interpolate.h"
 #include "image/resize/linear.h"
 #include "image/resize/nearest.h"
-#include "image/resize/resamplers.h"
 #include "image/resize/super_sample.h"
 
 namespace kro::KRO_VARIANT {
@@ -17,35 +16,49 @@ KroStatus resizeBytes(const ResizeCall &call) {
     const Axis x = xAxis(call), y = yAxis(call);
     const Image<const uint8_t> src = source<uint8_t>(call);
     const Image<uint8_t> dst = destination<uint8_t>(call);
-    const int32_t method = call.interpolation;
-    WorkBuffer work(call.pBuffer, call.bufferSize);
-    // Linear interpolation copies pixels where every position is the centre of one, as at the factors 1, 1/3 and 1/5.
-    // It takes the mean of four where all lie between them, as at 1/2 and 1/4.
     const Grid across(x), down(y);
-    const double fraction = method == kroInterLinear && across.fraction == down.fraction ? across.fraction : -1;
-    if (method == kroInterNearest || fraction == 0) {
+    const auto copy = [&] {
         if (!takeGrid<C>(src, dst, across, down, false)) resizeNearest<L>(src, dst, x, y);
         return kroStatusOk;
+    };
+    const auto average = [&](double scale) {
+        const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
+        return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), scale);
+    };
+    WorkBuffer work(call.pBuffer, call.bufferSize);
+    switch (call.interpolation) {
+        case kroInterNearest:
+            return copy();
+        case kroInterLinear:
+            // Whole ratios are simpler. Where every position is the centre of a pixel, as at the factors 1, 1/3 and
+            // 1/5, pixels are copied; where all lie between four, as at 1/2 and 1/4, these are averaged.
+            if (across.fraction == 0 && down.fraction == 0) return copy();
+            if (across.fraction == 0.5 && down.fraction == 0.5) {
+                if (x.scale == 2 && y.scale == 2) return average(0.25);
+                if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
+            }
+            return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
+        case kroInterSuper:
+            return average(call.factorProduct);
+        case kroInterLanczos:
+            return resizeInterpolated<L, Lanczos>(src, dst, x, y, BuildLanczosWeights, work);
+        default:
+            return resizeInterpolated<L, Cubic>(src, dst, x, y, weightBuilderOf(call.interpolation), work);
     }
-    const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
-    if (method == kroInterSuper) return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), call.factorProduct);
-    if (fraction == 0.5) {
-        if (x.scale == 2 && y.scale == 2) return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), 0.25);
-        if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
-    }
-    if (method == kroInterLinear) return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
-    if (method == kroInterLanczos)
-        return resizeInterpolated<L, Interpolation<6>>(src, dst, {x, nullptr}, {y, nullptr}, work);
-    return resizeInterpolated<L, Interpolation<4>>(src, dst, {x, kernelOf(method)}, {y, kernelOf(method)}, work);
 }
 
 }  // namespace
 
 KroStatus ResizeSqrPixelMain(const ResizeCall &call) {
+    const int32_t method = call.interpolation;
+    if (call.planar) return resizePlanes(call, ResizeSqrPixelMain);
+    // Without vectors the plain kernels are as good, where results aren't the same anyway.
+    const bool isPlain = kWide && method != kroInterNearest && method != kroInterLinear && method != kroInterSuper;
+    if (call.dataType != kResize8u || call.pixelStride != call.channels || isPlain) return resizeThroughTable(call);
     return (call.channels == 1 ? resizeBytes<1> : call.channels == 3 ? resizeBytes<3> : resizeBytes<4>)(call);
 }
 
 extern const Resamplers resamplerTable;
-const Resamplers resamplerTable = {ResizeSqrPixelMain, ResizeSqrPixelAntialias, nullptr};
+const Resamplers resamplerTable = {ResizeSqrPixelMain, ResizeSqrPixelAntialias, ResizeRowKernelTable};
 
 }  // namespace kro::KRO_VARIANT

@@ -31,14 +31,15 @@ void copyNearest(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns colu
     }
 }
 
+// The source pixel of destination pixel i. A centre on a boundary takes the lower one.
+inline int32_t nearestPixel(const Axis &axis, int i) {
+    return static_cast<int32_t>(clamp(axis.centre(i) - 1e-10, 0.0, axis.size - 1.0));
+}
+
 template <class L, class T>
 void resizeNearest(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y) {
-    // A centre on a boundary takes the lower pixel.
-    const auto pixel = [](const Axis &axis, int i) {
-        return static_cast<int>(clamp(axis.centre(i) - 1e-10, 0.0, axis.size - 1.0));
-    };
-    const auto column = [=](int i) { return L::channels * pixel(x, i); };
-    const auto row = [=](int i) { return pixel(y, i); };
+    const auto column = [=](int i) { return L::channels * nearestPixel(x, i); };
+    const auto row = [=](int i) { return nearestPixel(y, i); };
 #if KRO_SIMD
     if (L::channels * sizeof(T) == 4 && doublePixels(src, dst, x, y.count, row)) return;
 #endif

@@ -22,8 +22,8 @@ struct ResizeCall {
     int32_t interpolation;                                // without flags, after the fall-backs for small images
     void *pBuffer;                                        // may be null and empty: what is missing is allocated
     size_t bufferSize;
-    int32_t pixelStride,
-        channels;  // (1, 1), (3, 3), (4, 4) or (4, 3), which keeps the fourth sample; planar: (any, 3 or 4)
+    // (1, 1), (3, 3), (4, 4) or (4, 3), which keeps the fourth sample; planar: (any, 3 or 4)
+    int32_t pixelStride, channels;
     ResizeDataType dataType;
     bool planar;
 };
@@ -64,5 +64,6 @@ namespace kro::KRO_VARIANT {
 
 KroStatus ResizeSqrPixelMain(const ResizeCall &call);
 KroStatus ResizeSqrPixelAntialias(const ResizeCall &call);
+extern const ResizeTableKernel ResizeRowKernelTable[kResizeSlots];
 
 }  // namespace kro::KRO_VARIANT

@@ -1,6 +1,6 @@
 #include "image/common/rounding.h"
+#include "image/resize/curves.h"
 #include "image/resize/frame.h"
-#include "image/resize/kernels.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -100,7 +100,7 @@ double workSize(ImageRect srcRoi, ImageRect dstRoi, int channels, int32_t interp
     if (method == kroInterNearest) return indices;
     if (method == kroInterSuper) return 8 * up(srcRoi.width, 16) * n;
     if (interpolation & kroInterAntialias) {
-        const int radius = kernelRadius(method);
+        const int radius = curveRadius(method);
         const auto taps = [&](double ratio) { return 2 * std::ceil(ratio >= 1 ? radius * ratio : radius) + 2; };
         return 4 * up(width * n, 16) + 8 * up(width * srcRoi.height * n, 16) +
                8 * up(taps(srcRoi.width / width) * width, 16) + 8 * up(taps(srcRoi.height / height) * height, 16);

@@ -42,15 +42,28 @@ enum class Order {
     newton,    // the cubic through four samples by their differences; the one weight is the position from the second on
 };
 
+// The factors of the first, second and third differences for a position between the second sample and the third.
+template <class S>
+struct NewtonFactors {
+    S first, second, third;
+};
+template <class S>
+[[gnu::always_inline]] inline NewtonFactors<S> newtonFactors(S position) {
+    const S one = repeat<S>(Sum{1}), third = repeat<S>(kWide ? Sum(1 / 3.) : Sum(0x1.555554p-2));
+    const S first = position + one, second = position * repeat<S>(Sum(0.5)) * first;
+    return {first, second, (position - one) * third * second};
+}
+
+template <class Sample, class S>
+[[gnu::always_inline]] inline S newtonCubic(Sample sample, NewtonFactors<S> factors) {
+    const S s0 = toSum<S>(sample(0)), s1 = toSum<S>(sample(1)), s2 = toSum<S>(sample(2)), s3 = toSum<S>(sample(3));
+    const S d1 = s1 - s0, d2 = (s2 - s1) - d1, d3 = (s3 - d2) + ((s1 - s2) - s2);
+    return (s0 + factors.first * d1) + (factors.second * d2 + factors.third * d3);
+}
+
 template <class Sample, class Value>
 [[gnu::always_inline]] inline auto newtonCubic(Sample sample, Value fraction) {
-    using S = SumOf<Value>;
-    const S s0 = toSum<S>(sample(0)), s1 = toSum<S>(sample(1)), s2 = toSum<S>(sample(2)), s3 = toSum<S>(sample(3));
-    const S position = toSum<S>(fraction);
-    const S one = repeat<S>(Sum{1}), third = repeat<S>(kWide ? Sum(1 / 3.) : Sum(0x1.555554p-2));
-    const S u = position + one, h = position * repeat<S>(Sum(0.5)) * u, k = (position - one) * third * h;
-    const S d1 = s1 - s0, d2 = (s2 - s1) - d1, d3 = (s3 - d2) + ((s1 - s2) - s2);
-    return (s0 + u * d1) + (h * d2 + k * d3);
+    return newtonCubic(sample, newtonFactors(toSum<SumOf<Value>>(fraction)));
 }
 
 // Weighs n values side by side: vectors, floats or doubles. sample(k, i) is value i of tap k, weight(k, i) its weight.

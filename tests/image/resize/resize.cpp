@@ -2,16 +2,10 @@
 #include <cmath>
 #include <limits>
 
-#include "image/resize/antialias.h"
-#include "image/resize/interpolate.h"
-#include "image/resize/linear.h"
-#include "image/resize/nearest.h"
-#include "image/resize/super_sample.h"
+#include "definition.h"
 #include "testing.h"
 
 namespace {
-
-constexpr int kMethodMask = 0x1FFFFFFF;
 
 struct Call {
     int channels;
@@ -39,66 +33,6 @@ std::vector<uint8_t> noise(size_t size) {
     std::vector<uint8_t> bytes(size);
     for (uint8_t &v : bytes) v = randomBetween(0, 3) ? randomBetween(0, 255) : 255 * randomBetween(0, 1);
     return bytes;
-}
-
-// ---- A reference that follows the definition of each method, in double.
-
-double cubic(int method, double a) {
-    if (method == kroInterCubic)  // through four points
-        return a < 1 ? (1 - a * a) * (2 - a) / 2 : a < 2 ? (1 - a) * (2 - a) * (3 - a) / 6 : 0;
-    const double b = method == kroInterCubicBSpline ? 1 : method == kroInterCubicB05C03 ? 0.5 : 0;
-    const double c = method == kroInterCubicBSpline ? 0 : method == kroInterCubicB05C03 ? 0.3 : 0.5;
-    if (a < 1) return ((12 - 9 * b - 6 * c) * a * a * a + (-18 + 12 * b + 6 * c) * a * a + 6 - 2 * b) / 6;
-    if (a < 2)
-        return ((-b - 6 * c) * a * a * a + (6 * b + 30 * c) * a * a + (-12 * b - 48 * c) * a + 8 * b + 24 * c) / 6;
-    return 0;
-}
-
-double lanczos(double a) {
-    const double x = std::acos(-1.0) * a;
-    return a < 1e-9 ? 1 : a >= 3 ? 0 : 3 * std::sin(x) * std::sin(x / 3) / (x * x);
-}
-
-double tabulatedLanczos(double a) {
-    const double i = std::floor(a * 100);
-    return lanczos(i / 100) + (lanczos((i + 1) / 100) - lanczos(i / 100)) * (a * 100 - i);
-}
-
-// Source pixels and their weights for one destination row or column.
-std::vector<std::pair<int, double>> taps(int interpolation, int size, int i, double factor, double shift) {
-    std::vector<std::pair<int, double>> result;
-    double sum = 0;
-    const auto add = [&](double pixel, double weight) {
-        result.emplace_back(static_cast<int>(std::clamp(pixel, 0.0, size - 1.0)), weight);
-        sum += weight;
-    };
-    const int method = interpolation & kMethodMask;
-    const double centre = (i + 0.5 - shift) / factor;
-    if (method == kroInterNearest) {
-        add(std::floor((i + 0.5) * (1 / factor) - shift / factor - 1e-10), 1);
-    } else if (method == kroInterSuper) {
-        const double low = (i - shift) / factor, high = (i + 1 - shift) / factor;
-        for (double p = std::floor(low); p < high; p++) add(p, std::min(p + 1, high) - std::max(p, low));
-    } else {
-        const auto kernel = [&](double a) {
-            return method == kroInterLinear    ? std::max(1 - a, 0.0)
-                   : method != kroInterLanczos ? cubic(method, a)
-                   : interpolation == method   ? tabulatedLanczos(a)
-                                               : lanczos(a);
-        };
-        const int radius = method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2;
-        if (interpolation & kroInterAntialias) {  // counts pixel p at p
-            const double stretch = std::max(1 / factor, 1.0);
-            for (double p = std::ceil(centre - radius * stretch); p <= centre + radius * stretch; p++)
-                add(p, kernel(std::abs(centre - p) / stretch));
-        } else {
-            const double position = centre - 0.5;
-            for (double p = std::floor(position) - radius + 1; p <= std::floor(position) + radius; p++)
-                add(p, kernel(std::abs(position - p)));
-        }
-    }
-    for (auto &tap : result) tap.second /= sum;
-    return result;
 }
 
 // Checks a whole destination image. `old` is what it held before.
@@ -309,53 +243,6 @@ TEST(Resize, InterpolationFitsItsBuffer) {
     });
 }
 
-// The methods are templates over the sample type: words of 257 times a picture's bytes give 257 times its result.
-TEST(Resize, TemplatesTakeOtherSamples) {
-    namespace r = kro::common::resize;
-    struct LinearWords {
-        using Weight = float;
-        using Value = float;
-        static float weight(double fraction) { return static_cast<float>(fraction); }
-        static void along(const uint16_t *pairs, const float *w, float *out, ptrdiff_t count) {
-            for (ptrdiff_t i = 0; i < count; i++) out[i] = pairs[2 * i] + (pairs[2 * i + 1] - pairs[2 * i]) * w[i];
-        }
-        static void alone(const uint16_t *pairs, const float *w, uint16_t *dst, ptrdiff_t count) {
-            for (ptrdiff_t i = 0; i < count; i++) dst[i] = pairs[2 * i] + (pairs[2 * i + 1] - pairs[2 * i]) * w[i];
-        }
-        static void across(const float *upper, const float *lower, float w, uint16_t *dst, ptrdiff_t count) {
-            for (ptrdiff_t i = 0; i < count; i++) dst[i] = upper[i] + (lower[i] - upper[i]) * w;
-        }
-    };
-    const auto test = [](auto layout) {
-        using L = decltype(layout);
-        constexpr int C = L::channels, size = 60, count = 42;
-        const std::vector<uint8_t> bytes = noise(size * size * C);
-        std::vector<uint16_t> words(bytes.begin(), bytes.end()), result(count * count * C);
-        for (uint16_t &w : words) w *= 257;
-        const r::Image<const uint16_t> src{words.data(), 2 * C * size};
-        const r::Image<uint16_t> dst{result.data(), 2 * C * count};
-        const r::Axis axis = {0, count, size, 1 / 0.7, 0};
-        const r::BoxAxis boxes = {0, 1 / 0.7, size, count};
-        const r::Interpolation<6> lanczos = {axis, nullptr};
-        const r::Antialiasing smooth(axis, r::applyCurve<r::linearCurve>, 1);
-        for (int method : {1, 2, 8, 16, 2 | kroInterAntialias}) {
-            r::WorkBuffer work(nullptr, 0);
-            if (method == 1) r::resizeNearest<L>(src, dst, axis, axis);
-            if (method == 2) r::resizeLinear<L, LinearWords>(src, dst, axis, axis, work);
-            if (method == 8) r::superSample<L, r::BoxBytes>(src, dst, boxes, boxes, 0.49);
-            if (method == 16) r::resizeInterpolated<L>(src, dst, lanczos, lanczos, work);
-            if (method > 16) r::resizeAntialiased<L>(src, dst, smooth, smooth, work);
-            std::vector<uint8_t> expected(result.size());
-            const Call call = {C, {size, size}, {0, 0, size, size}, {0, 0, count, count}, 0.7, 0.7, 0, 0, method};
-            ASSERT_EQ(resize(call, bytes, expected.data()), kroStatusOk);
-            for (size_t i = 0; i < result.size(); i++)
-                ASSERT_NEAR(result[i] / 257.0, expected[i], 0.55) << C << " channels, method " << method;
-        }
-    };
-    test(r::Interleaved<1>());
-    test(r::Interleaved<3>());
-}
-
 TEST(Resize, RoundsAsEachVariantPromises) {
     forEachVariant([](int variant) {
         // Sums of exactly 4.5: to even inside, up where taps lie outside the image.
@@ -367,6 +254,29 @@ TEST(Resize, RoundsAsEachVariantPromises) {
             ASSERT_EQ(resize({1, {8, 8}, {0, 0, 8, 8}, {0, 0, 8, 8}, 1, 1, 0, 0.5, method}, src, dst.data()),
                       kroStatusOk);
             EXPECT_EQ(std::vector<uint8_t>(dst.data() + 32, dst.data() + 40), expected);
+        }
+        // Sums of exactly a half, or just short of one, on 8 x 8 pixels: `value` from column `begin` on, in the first
+        // rows.
+        const struct {
+            int begin, end, rows, value, method;
+            double xFactor, yFactor, xShift;
+            int x, y, wide, others;
+        } halves[] = {
+            {3, 8, 8, 255, kroInterLanczos, 0.5, 1, 0, 1, 3, 128, 127},
+            {3, 8, 8, 255, kroInterCubicCatmullRom, 1.5, 1.5, 0, 4, 2, 128, 128},
+            {7, 8, 8, 255, kroInterLanczos, 1.5, 1.5, 0, 10, 2, 128, 127},
+            {6, 7, 1, 166, kroInterLanczos, 1, 1, -0.36647, 3, 0, 2, 2},
+        };
+        for (const auto &h : halves) {
+            std::vector<uint8_t> picture(64);
+            for (int i = 0; i < 8 * h.rows; i++) picture[i] = i % 8 >= h.begin && i % 8 < h.end ? h.value : 0;
+            const int width = static_cast<int>(8 * h.xFactor), height = static_cast<int>(8 * h.yFactor);
+            Guarded<uint8_t> dst(width * height);
+            ASSERT_EQ(
+                resize({1, {8, 8}, {0, 0, 8, 8}, {0, 0, width, height}, h.xFactor, h.yFactor, h.xShift, 0, h.method},
+                       picture, dst.data()),
+                kroStatusOk);
+            EXPECT_EQ(dst[h.y * width + h.x], variant == 0 ? h.wide : h.others) << "case " << &h - halves;
         }
         // The middle row of antialiased results.
         const uint8_t row[8] = {10, 11, 13, 200, 0, 255, 255, 7};

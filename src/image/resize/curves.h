@@ -31,36 +31,23 @@ inline double lanczosCurve(double x) {
 }
 
 // Turns distances, of either sign, into weights, a multiple of four of them.
-using Kernel = void (*)(double *values, ptrdiff_t count);
+using Curve = void (*)(double *values, ptrdiff_t count);
 
 template <double (*curve)(double)>
-void applyCurve(double *values, ptrdiff_t count) {
+void weighByCurve(double *values, ptrdiff_t count) {
     for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(std::fabs(values[i]));
 }
 
-inline Kernel kernelOf(int32_t method) {
-    return method == kroInterLinear            ? applyCurve<linearCurve>
-           : method == kroInterCubic           ? applyCurve<lagrangeCurve>
-           : method == kroInterCubicBSpline    ? applyCurve<bSplineCurve>
-           : method == kroInterCubicCatmullRom ? applyCurve<catmullRomCurve>
-           : method == kroInterCubicB05C03     ? applyCurve<b05c03Curve>
-                                               : applyCurve<lanczosCurve>;
+inline Curve curveOf(int32_t method) {
+    return method == kroInterLinear            ? weighByCurve<linearCurve>
+           : method == kroInterCubic           ? weighByCurve<lagrangeCurve>
+           : method == kroInterCubicBSpline    ? weighByCurve<bSplineCurve>
+           : method == kroInterCubicCatmullRom ? weighByCurve<catmullRomCurve>
+           : method == kroInterCubicB05C03     ? weighByCurve<b05c03Curve>
+                                               : weighByCurve<lanczosCurve>;
 }
 
 // Source pixels to each side of a position that its kernel reaches, without a reduction.
-inline int kernelRadius(int32_t method) { return method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2; }
-
-// The Lanczos curve in steps of 1/100, with eight decimals, for interpolation without antialiasing.
-struct LanczosTable {
-    float value[302] = {1};
-
-    constexpr LanczosTable() {
-        for (int i = 1; i < 300; i++) {
-            const double x = 3.14159265358979323846 * i / 100;
-            const double v = i % 100 ? 3 * __builtin_sin(x) * __builtin_sin(x / 3) / (x * x) : 0;
-            value[i] = static_cast<float>(static_cast<int>(v * 1e8 + (v < 0 ? -0.5 : 0.5)) / 1e8);
-        }
-    }
-};
+inline int curveRadius(int32_t method) { return method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2; }
 
 }  // namespace kro::KRO_VARIANT::resize
