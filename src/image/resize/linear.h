@@ -1,4 +1,5 @@
-// Linear interpolation: along rows, then between two of them.
+// Linear interpolation of bytes: every source row that is needed is filtered once, and each destination row is a blend
+// of two of them. The taps of a row are fetched in pairs (picker.h), so that vectors can blend them.
 #pragma once
 
 #include <cstring>
@@ -7,12 +8,14 @@
 
 namespace kro::KRO_VARIANT::resize {
 
-// The arithmetic of bytes: weights of 14 bits, filtered rows with six fraction bits, nothing wider than 16 bits.
+// The arithmetic: weights of 14 bits, filtered rows with six fraction bits, and nothing wider than 16 bits on the way.
+// Processors multiply words by fractions of 2^15, a * weight / 32768, so a weight w / 16384 is kept as 2 * w. The
+// largest, 32768, fits a word only as a negative number: therefore all of them are negative.
 struct LinearBytes {
-    using Weight = int16_t;  // of the second of two samples, out of kWhole; always even
+    using Weight = int16_t;  // of the second of two samples
     using Value = int16_t;   // in filtered rows
 
-    static constexpr int kWhole = -32768;  // only as a negative number does it fit
+    static constexpr int kWhole = -32768;  // the weight 1
 
     static Weight weight(double fraction) {
         return static_cast<Weight>(-2 * static_cast<int>(fraction * 16384 + 1e-7));
@@ -25,8 +28,8 @@ struct LinearBytes {
     }
 
     // From pairs of samples. All arrays have room for a multiple of 16.
-    [[gnu::noinline]] static void along(const uint8_t *__restrict pairs, const Weight *__restrict weight,
-                                        Value *__restrict out, ptrdiff_t count) {
+    [[gnu::noinline]] static void blendPairs(const uint8_t *__restrict pairs, const Weight *__restrict weight,
+                                             Value *__restrict out, ptrdiff_t count) {
 #if KRO_WORDS
         for (ptrdiff_t i = 0; i < count; i += 8 * kLanes) {
             const auto weighed = [&](int a, int b) {
@@ -39,15 +42,16 @@ struct LinearBytes {
 #endif
     }
 
-    // The same for rows that need no second one: they are rounded once.
-    [[gnu::noinline]] static void alone(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst,
-                                        ptrdiff_t count) {
+    // The same for destination rows above the first source row's centre or below the last one's. They need no second
+    // row, and are rounded only once.
+    [[gnu::noinline]] static void blendOuterRow(const uint8_t *pairs, const Weight *weight, uint8_t *__restrict dst,
+                                                ptrdiff_t count) {
         for (ptrdiff_t i = 0; i < count; i++)
             dst[i] = static_cast<uint8_t>(blend<0>(pairs[2 * i], pairs[2 * i + 1], weight[i]));
     }
 
-    [[gnu::noinline]] static void across(const Value *upper, const Value *lower, Weight weight, uint8_t *__restrict dst,
-                                         ptrdiff_t count) {
+    [[gnu::noinline]] static void blendRows(const Value *upper, const Value *lower, Weight weight,
+                                            uint8_t *__restrict dst, ptrdiff_t count) {
         // From the nearer row, the weight fits 16 bits with one more fraction bit.
         const bool swapped = weight < kWhole / 2;
         const Value *near = swapped ? lower : upper, *far = swapped ? upper : lower;
@@ -117,12 +121,13 @@ KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns
     for (int i = 0, previous = 0; i < height; i++) {
         const LinearTap tap = row(i);
         if (!tap.outside) {
-            ring.moveTo(tap.first, [&](int line) { blendColumns(line, Rule::along, ring.row(line)); });
-            Rule::across(ring.row(tap.first), ring.row(tap.first + 1), Rule::weight(tap.fraction), dst.row(i), count);
+            ring.moveTo(tap.first, [&](int line) { blendColumns(line, Rule::blendPairs, ring.row(line)); });
+            Rule::blendRows(ring.row(tap.first), ring.row(tap.first + 1), Rule::weight(tap.fraction), dst.row(i),
+                            count);
         } else if (tap.outside == previous) {
             std::memcpy(dst.row(i), dst.row(i - 1), count * sizeof(T));
         } else {
-            blendColumns(tap.first + (tap.fraction > 0), Rule::alone, dst.row(i));
+            blendColumns(tap.first + (tap.fraction > 0), Rule::blendOuterRow, dst.row(i));
         }
         previous = tap.outside;
     }

@@ -94,21 +94,26 @@ struct Range {
 // we need; WorkBuffer helps out where that is more. In double, since the terms reach 2^67.
 double workSize(ImageRect srcRoi, ImageRect dstRoi, int channels, int32_t interpolation) {
     const auto up = [](double v, int multiple) { return std::ceil(v / multiple) * multiple; };
-    const double width = dstRoi.width, height = dstRoi.height, n = channels;
+    const double width = dstRoi.width, height = dstRoi.height;
     const int32_t method = interpolation & kMethodMask;
-    const double indices = 4 * (up(width, 16) + up(height, 16));
-    if (method == kroInterNearest) return indices;
-    if (method == kroInterSuper) return 8 * up(srcRoi.width, 16) * n;
+    const int radius = curveRadius(method), taps = 2 * radius;
+    const double positions = up(width, 16) + up(height, 16);
+    if (method == kroInterNearest) return 4 * positions;
+    if (method == kroInterSuper) return 8 * up(srcRoi.width, 16) * channels;
     if (interpolation & kroInterAntialias) {
-        const int radius = curveRadius(method);
-        const auto taps = [&](double ratio) { return 2 * std::ceil(ratio >= 1 ? radius * ratio : radius) + 2; };
-        return 4 * up(width * n, 16) + 8 * up(width * srcRoi.height * n, 16) +
-               8 * up(taps(srcRoi.width / width) * width, 16) + 8 * up(taps(srcRoi.height / height) * height, 16);
+        const auto widened = [&](double ratio) { return 2 * std::ceil(ratio >= 1 ? radius * ratio : radius) + 2; };
+        return 4 * up(width * channels, 16) + 8 * up(width * srcRoi.height * channels, 16) +
+               8 * up(widened(srcRoi.width / width) * width, 16) + 8 * up(widened(srcRoi.height / height) * height, 16);
     }
-    if (method == kroInterLinear) return indices + 4 * (up(width, 64) + up(height, 64)) + up(8 * width + 253, 256) * n;
-    const double weights = indices + 4 * (up(width, 32) + up(height, 32));
-    if (method == kroInterLanczos) return weights + 4 * (up(6 * width + 160, 32) * (1 + n) + up(6 * height + 160, 32));
-    return weights + 4 * up(4 * width + 96, 32) + up(16 * height + 381, 128) + 4 * up(4 * width + 192, 64) * n;
+    // An array for each tap, all but the first moved up to a multiple of `alignment`.
+    const auto arrays = [&](double length, int alignment) {
+        return up(taps * length, alignment) + (taps - 1) * alignment;
+    };
+    const int alignment = method == kroInterLinear ? 64 : 32;
+    const double fractions = up(width, alignment) + up(height, alignment);
+    const double weights = method == kroInterLinear ? 0 : arrays(width, 32) + arrays(height, 32);
+    const double filteredRows = arrays(width, method == kroInterLanczos ? 32 : 64) * channels;
+    return 4 * (positions + fractions + weights + filteredRows);
 }
 
 // Writes the pixels around the rectangle that the source covers only in part: its outermost pixels, blended with what
