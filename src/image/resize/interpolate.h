@@ -15,9 +15,9 @@ struct Interpolation : Rule {
     using EdgeRounding = HalfUp;
 
     const Axis axis;
-    const WeightBuilder buildWeights;
+    const WeightBuilder *buildWeights;
 
-    Interpolation(const Axis &axis, WeightBuilder buildWeights) : axis(axis), buildWeights(buildWeights) {}
+    Interpolation(const Axis &axis, WeightBuilder *buildWeights) : axis(axis), buildWeights(buildWeights) {}
 
     // The weights lie `stride` apart.
     [[gnu::noinline]] Tap tap(int i, float *weight, ptrdiff_t stride) const {
@@ -78,8 +78,8 @@ void interpolatePixels(const T *row, ptrdiff_t size, const int32_t *first, const
 }
 
 template <class L, class Rule, class T>
-KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y, WeightBuilder buildWeights,
-                             WorkBuffer &work) {
+KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y,
+                             WeightBuilder *buildWeights, WorkBuffer &work) {
     const Interpolation<Rule> across(x, buildWeights), down(y, buildWeights);
     using Pick = Picker<T, L, 4>;
     constexpr int C = L::channels, K = Rule::taps, group = C == 1 ? 8 : 2;

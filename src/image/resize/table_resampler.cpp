@@ -40,7 +40,7 @@ KroStatus copyNearest(const ResizeCall &call) {
 
 // Fills the tables of an axis. `buildWeights` is for the methods with more than two taps.
 template <class Rule, class Weight>
-void fill(Positions<Weight> &positions, const Axis &axis, WeightBuilder buildWeights) {
+void fill(Positions<Weight> &positions, const Axis &axis, WeightBuilder *buildWeights) {
     constexpr int taps = Rule::taps;
     for (int i = 0; i < axis.count; i++) {
         const double position = axis.centre(i, 0.5), before = std::floor(position), fraction = position - before;
@@ -63,7 +63,7 @@ void fill(Positions<Weight> &positions, const Axis &axis, WeightBuilder buildWei
 }
 
 template <class T, class Rule>
-KroStatus interpolate(const ResizeCall &call, int slots, WeightBuilder buildWeights = nullptr) {
+KroStatus interpolate(const ResizeCall &call, int slots, WeightBuilder *buildWeights = nullptr) {
     using Weight = typename Rule::template Weight<T>;
     const int stride = call.pixelStride, channels = call.channels;
     Positions<Weight> x(xAxis(call), Rule::columnWeights), y(yAxis(call), Rule::rowWeights);
