@@ -116,57 +116,39 @@ struct CubicNewton : FloatRows {
     [[gnu::noinline]] static float single(double v) { return static_cast<float>(v); }
 };
 
-// Weighted sums of K taps.
+// Weighted sums of K taps. HorzRowKernel takes eight columns at once, too.
 template <int K, Order innerOrder, class InnerRounding>
 struct WeightedTaps : FloatRows {
     static constexpr int taps = K, columnWeights = K, rowWeights = K;
     static constexpr Order order = kWide ? Order::exact : innerOrder;
     using Rounding = std::conditional_t<kWide, HalfUp, InnerRounding>;
 
+    template <class T, int C, class Sample, class W>
+    [[gnu::always_inline]] static auto HorzRowKernel(Sample sample, W weight) {
+        using V = decltype(sample(0));
+        const auto product = [&](int k) { return toSum<SumOf<V>>(sample(k)) * toSum<SumOf<V>>(weight(k)); };
+        if constexpr (kWide) {
+            auto sum = product(0);
+            for (int k = 1; k < K; k++) sum = sum + product(k);
+            return toSum<V>(sum);
+        } else if constexpr (K == 6 && C == 1) {
+            return ((product(0) + product(2)) + product(4)) + ((product(1) + product(3)) + product(5));
+        } else if constexpr (K == 6) {
+            return ((product(0) + product(1)) + (product(2) + product(3))) + (product(4) + product(5));
+        } else if constexpr (C == 1) {
+            return (product(0) + product(1)) + (product(2) + product(3));
+        } else {
+            return multiplyAdd(sample(1), weight(1), product(2)) + multiplyAdd(sample(3), weight(3), product(0));
+        }
+    }
     template <class T, class L, class Sample, class W>
     static T VertRowKernel(Sample sample, W weight) {
         const auto sum = weigh<order, 1>([&](ptrdiff_t k, int) { return sample(k); },
                                          [&](ptrdiff_t k, int) { return weight(k); }, K);
         return Rounding::template toSample<T>(sum.v[0]);
     }
-
-  protected:
-    // In the order of the taps.
-    template <class V, class Product>
-    [[gnu::always_inline]] static V sumInOrder(Product product) {
-        auto sum = product(0);
-        for (int k = 1; k < K; k++) sum = sum + product(k);
-        return toSum<V>(sum);
-    }
 };
-
-// HorzRowKernel takes eight columns at once, too.
-struct Cubic : WeightedTaps<4, Order::cubic, HalfToEven> {
-    template <class T, int C, class Sample, class W>
-    [[gnu::always_inline]] static auto HorzRowKernel(Sample sample, W weight) {
-        using V = decltype(sample(0));
-        const auto product = [&](int k) { return toSum<SumOf<V>>(sample(k)) * toSum<SumOf<V>>(weight(k)); };
-        if constexpr (kWide)
-            return sumInOrder<V>(product);
-        else if constexpr (C == 1)
-            return (product(0) + product(1)) + (product(2) + product(3));
-        else
-            return multiplyAdd(sample(1), weight(1), product(2)) + multiplyAdd(sample(3), weight(3), product(0));
-    }
-};
-
-struct Lanczos : WeightedTaps<6, Order::plain, HalfUpSingle> {
-    template <class T, int C, class Sample, class W>
-    [[gnu::always_inline]] static auto HorzRowKernel(Sample sample, W weight) {
-        using V = decltype(sample(0));
-        const auto product = [&](int k) { return toSum<SumOf<V>>(sample(k)) * toSum<SumOf<V>>(weight(k)); };
-        if constexpr (kWide)
-            return sumInOrder<V>(product);
-        else if constexpr (C == 1)
-            return ((product(0) + product(2)) + product(4)) + ((product(1) + product(3)) + product(5));
-        else
-            return ((product(0) + product(1)) + (product(2) + product(3))) + (product(4) + product(5));
-    }
-};
+using Cubic = WeightedTaps<4, Order::cubic, HalfToEven>;
+using Lanczos = WeightedTaps<6, Order::plain, HalfUpSingle>;
 
 }  // namespace kro::KRO_VARIANT::resize

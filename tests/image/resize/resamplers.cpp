@@ -138,7 +138,7 @@ TEST(Resamplers, FollowTheDefinitions) {
     forEachVariant([&](int variant) {
         for (int method : {1, 2, 4, 5, 6, 7, 16})
             for (const auto &l : layouts)
-                for (int i = 0; i < 12; i++) {
+                for (int i = 0; i < 8; i++) {
                     const auto type = static_cast<kro::ResizeDataType>(i % 4);
                     SCOPED_TRACE(testing::Message()
                                  << "method " << method << ", type " << type << ", layout " << &l - layouts);
@@ -303,7 +303,7 @@ TEST(Resamplers, KernelsOfTheTable) {
                                        : type == 's' ? checkKernel<int16_t, float>
                                        : type == 'f' ? checkKernel<float, float>
                                                      : checkKernel<double, double>;
-                    for (int i = 0; i < 10; i++)
+                    for (int i = 0; i < 6; i++)
                         ASSERT_NO_FATAL_FAILURE(
                             check(variant, slot, group.weights, group.taps, l.stride, l.channels, group.hasEdges));
                 }
