@@ -38,15 +38,6 @@ void weighByCurve(double *values, ptrdiff_t count) {
     for (ptrdiff_t i = 0; i < (count & ~3); i++) values[i] = curve(std::fabs(values[i]));
 }
 
-inline Curve curveOf(int32_t method) {
-    return method == kroInterLinear            ? weighByCurve<linearCurve>
-           : method == kroInterCubic           ? weighByCurve<lagrangeCurve>
-           : method == kroInterCubicBSpline    ? weighByCurve<bSplineCurve>
-           : method == kroInterCubicCatmullRom ? weighByCurve<catmullRomCurve>
-           : method == kroInterCubicB05C03     ? weighByCurve<b05c03Curve>
-                                               : weighByCurve<lanczosCurve>;
-}
-
 // Source pixels to each side of a position that its kernel reaches, without a reduction.
 inline int curveRadius(int32_t method) { return method == kroInterLinear ? 1 : method == kroInterLanczos ? 3 : 2; }
 

@@ -65,6 +65,9 @@ inline Axis yAxis(const ResizeCall &call) {
 // ResizeSqrPixelMain for all samples and layouts but those that have faster ways, without super-sampling.
 KroStatus resizeThroughTable(const ResizeCall &call);
 
+// ResizeSqrPixelMain for super-sampling, without planes.
+KroStatus superSample(const ResizeCall &call);
+
 // Resizes each plane as an image of one channel.
 inline KroStatus resizePlanes(const ResizeCall &call, KroStatus (*resize)(const ResizeCall &)) {
     ResizeCall plane = call;

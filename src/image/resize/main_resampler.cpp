@@ -2,7 +2,7 @@
 #include "image/resize/interpolate.h"
 #include "image/resize/linear.h"
 #include "image/resize/nearest.h"
-#include "image/resize/super_sample.h"
+#include "image/resize/whole_ratios.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -21,9 +21,10 @@ KroStatus resizeBytes(const ResizeCall &call) {
         if (!takeGrid<C>(src, dst, across, down, false)) resizeNearest<L>(src, dst, x, y);
         return kroStatusOk;
     };
-    const auto average = [&](double scale) {
-        const auto boxes = [](const Axis &a) { return BoxAxis{a.begin * a.scale + a.shift, a.scale, a.size, a.count}; };
-        return superSample<L, BoxBytes>(src, dst, boxes(x), boxes(y), scale);
+    const auto average = [&] {
+        ResizeCall boxes = call;
+        boxes.factorProduct = 0.25;
+        return superSample(boxes);
     };
     WorkBuffer work(call.pBuffer, call.bufferSize);
     switch (call.interpolation) {
@@ -34,12 +35,10 @@ KroStatus resizeBytes(const ResizeCall &call) {
             // 1/5, pixels are copied; where all lie between four, as at 1/2 and 1/4, these are averaged.
             if (across.fraction == 0 && down.fraction == 0) return copy();
             if (across.fraction == 0.5 && down.fraction == 0.5) {
-                if (x.scale == 2 && y.scale == 2) return average(0.25);
+                if (x.scale == 2 && y.scale == 2) return average();
                 if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
             }
             return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
-        case kroInterSuper:
-            return average(call.factorProduct);
         case kroInterLanczos:
             return resizeInterpolated<L, Lanczos>(src, dst, x, y, BuildLanczosWeights, work);
         default:
@@ -52,8 +51,9 @@ KroStatus resizeBytes(const ResizeCall &call) {
 KroStatus ResizeSqrPixelMain(const ResizeCall &call) {
     const int32_t method = call.interpolation;
     if (call.planar) return resizePlanes(call, ResizeSqrPixelMain);
+    if (method == kroInterSuper) return superSample(call);
     // Without vectors the plain kernels are as good, where results aren't the same anyway.
-    const bool isPlain = kWide && method != kroInterNearest && method != kroInterLinear && method != kroInterSuper;
+    const bool isPlain = kWide && method != kroInterNearest && method != kroInterLinear;
     if (call.dataType != kResize8u || call.pixelStride != call.channels || isPlain) return resizeThroughTable(call);
     return (call.channels == 1 ? resizeBytes<1> : call.channels == 3 ? resizeBytes<3> : resizeBytes<4>)(call);
 }

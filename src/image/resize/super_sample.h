@@ -1,116 +1,75 @@
-// Super-sampling: a destination pixel is the mean of the source area that it covers.
+// Super-sampling of bytes. Eight destination rows are made side by side: first the source rows of each are added up,
+// sample by sample, then the sums that the boxes of their columns cover. This goes strip by strip along the rows, so
+// that the sums stay in the cache.
 #pragma once
 
-#include <cstring>
-
+#include "image/resize/plain_kernels.h"
 #include "image/resize/whole_ratios.h"
 #include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::resize {
 
-// One direction: boxes of `length` source elements, the first of them at `origin`.
-struct BoxAxis {
-    double origin, length;
-    int size, count;  // source elements, boxes
-};
+// A float holds the sum of so many bytes.
+constexpr int kMostExact = 0xFFFFFF / 255;
 
-// Element `first` counts with the weight `lead`, the next `whole` ones fully, the one after them with `trail`.
-struct Cover {
-    int first, whole;
-    double lead, trail;
-};
-
-// Walks from box to box. Elements outside the image count for its edge.
-class BoxWalk {
-  public:
-    explicit BoxWalk(const BoxAxis &axis)
-        : length(axis.length), last(axis.size - 1), next(std::floor(axis.origin + kSnap)), taken(axis.origin - next) {}
-
-    Cover step() {
-        double first = next, lead = 1 - taken;
-        const double rest = length - lead;
-        double whole = std::floor(rest + kSnap);
-        taken = rest - whole;
-        next = first + whole + 1;
-        double trail = taken > kSnap ? taken : 0;
-        if (lead <= kSnap) lead = 0;
-        const double before = clamp(-first, 0.0, whole);
-        first += before, whole -= before, lead += before;
-        const double after = clamp(first + whole + 1 - last, 0.0, whole);
-        whole -= after, trail += after;
-        if (first < 0 || first >= last) {
-            lead += whole + trail;
-            whole = trail = 0;
-            first = first < 0 ? 0 : last;
-        }
-        return {static_cast<int>(first), static_cast<int>(whole), lead, trail};
-    }
-
-  private:
-    static constexpr double kSnap = 1e-7;  // shorter parts of an element are dropped
-
-    const double length, last;
-    double next, taken;  // the element where the next box begins, and how much of it the boxes before took
-};
-
-// The arithmetic of bytes: sums in the variant's type, products with weights as if in double.
-struct BoxBytes {
-    using Sum = Sum8;
-
+// Eight samples times a weight, as if in double.
+struct BoxWeight {
 #ifdef __FMA__
-    // A weight in two floats keeps 48 bits, which a fused multiply-add puts together again.
-    struct Weight {
-        float high, low;
-    };
-    static Weight weight(double w) {
-        const auto high = static_cast<float>(w);
-        return {high, static_cast<float>(w - high)};
-    }
-    static Sum part(Float8 element, Weight w) { return multiplyAdd(element, repeat(w.high), element * repeat(w.low)); }
-#else
-    using Weight = double;
-    static Weight weight(double w) { return w; }
-    static Sum part(Float8 element, Weight w) { return toSum(widen(element) * repeat(w)); }
-#endif
+    // Two floats keep 48 bits of it, which a fused multiply-add puts together again.
+    float high, low;
 
-    static Int8 mean(Float8 sum, double scale) {
-        return truncated(multiplyAdd(widen(sum), repeat(scale), repeat(0.5)));
-    }
+    BoxWeight() = default;
+    explicit BoxWeight(double w) : high(static_cast<float>(w)), low(static_cast<float>(w - high)) {}
+    Sum8 times(Float8 v) const { return multiplyAdd(v, repeat(high), v * repeat(low)); }
+#else
+    double weight;
+
+    BoxWeight() = default;
+    explicit BoxWeight(double w) : weight(w) {}
+    Sum8 times(Float8 v) const { return toSum(widen(v) * repeat(weight)); }
+#endif
 };
 
-// A cover whose elements lie `stride` apart from `first` on, ready to be added up.
-template <class Rule>
+// What a box covers of a row's samples, which lie `stride` apart, or of the rows.
 struct Box {
     int first, stride, whole;
     bool weighsLead, hasTrail;
-    typename Rule::Weight lead, trail;
+    BoxWeight lead, trail;
 
-    static Box of(const Cover &cover, int stride = 1, int offset = 0) {
-        return {cover.first * stride + offset,
-                stride,
-                cover.whole,
-                cover.lead != 1,
-                cover.trail > 0,
-                Rule::weight(cover.lead),
-                Rule::weight(cover.trail)};
+    Box() = default;
+    explicit Box(const Cover &cover, int stride = 1, int offset = 0)
+        : stride(stride),
+          whole(static_cast<int>(cover.whole)),
+          weighsLead(cover.lead != 1),
+          hasTrail(cover.trail > 0),
+          lead(cover.lead),
+          trail(cover.trail) {
+        auto element = static_cast<int>(cover.first);
+        if (cover.lead == 0) {  // begin with a whole one
+            element++;
+            whole--;
+            weighsLead = false;
+        }
+        first = element * stride + offset;
     }
 
     int end() const { return first + (whole + hasTrail) * stride + 1; }
 
-    // For n vectors side by side; read(p) loads one. The first element's are at p, the next one's `step` bytes on.
-    template <int n, class T, class Read>
-    [[gnu::always_inline]] void sum(const T *p, ptrdiff_t step, Read read, Float8 *out) const {
-        using Sum = typename Rule::Sum;
-        Sum sum[n];
-        for (int i = 0; i < n; i++)
-            sum[i] = weighsLead ? Rule::part(read(p + 8 * i), lead) : toSum<Sum>(read(p + 8 * i));
+    // Adds up n vectors side by side, as Partial sums that are rounded to V each time. read(i) loads vector i of an
+    // element, next() moves on to the next element. The results lie eight vectors apart.
+    template <class V, class Partial, int n, class Read, class Next>
+    [[gnu::always_inline]] void sum(Read read, Next next, V *out) const {
+        V sum[n];
+        for (int i = 0; i < n; i++) sum[i] = toSum<V>(weighsLead ? lead.times(read(i)) : toSum(read(i)));
         for (int k = whole; k > 0; k--) {
-            p = rowAt(p, step, 1);
-            for (int i = 0; i < n; i++) sum[i] = sum[i] + toSum<Sum>(read(p + 8 * i));
+            next();
+            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum<Partial>(sum[i]) + toSum<Partial>(read(i)));
         }
-        if (hasTrail)
-            for (int i = 0; i < n; i++) sum[i] = sum[i] + Rule::part(read(rowAt(p, step, 1) + 8 * i), trail);
-        for (int i = 0; i < n; i++) out[8 * i] = narrow(sum[i]);
+        if (__builtin_expect(hasTrail, true)) {
+            next();
+            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum(sum[i]) + trail.times(read(i)));
+        }
+        for (int i = 0; i < n; i++) out[8 * i] = sum[i];
     }
 };
 
@@ -121,18 +80,19 @@ class SampleBoxes {
         : samples(samples), pixels(x), pairs({x.origin / 2, x.length, x.size / 2, x.count / 2}) {}
 
     int atOnce() const { return samples == 2 ? 4 : samples; }
+    // From a sample to its neighbour of the same kind.
+    int distance(int sample) const { return samples == 2 ? Packed422::distance(sample) : samples; }
 
-    template <class Rule>
-    void next(Box<Rule> *out) {
+    void next(Box *out) {
         const Cover pixel = pixels.step();
         if (samples == 2) {
             const Cover pair = pairs.step();
-            out[0] = Box<Rule>::of(pixel, 2);
-            out[1] = Box<Rule>::of(pair, 4, 1);
-            out[2] = Box<Rule>::of(pixels.step(), 2);
-            out[3] = Box<Rule>::of(pair, 4, 3);
+            out[0] = Box(pixel, 2);
+            out[1] = Box(pair, 4, 1);
+            out[2] = Box(pixels.step(), 2);
+            out[3] = Box(pair, 4, 3);
         } else {
-            for (int c = 0; c < samples; c++) out[c] = Box<Rule>::of(pixel, samples, c);
+            for (int c = 0; c < samples; c++) out[c] = Box(pixel, samples, c);
         }
     }
 
@@ -141,14 +101,60 @@ class SampleBoxes {
     BoxWalk pixels, pairs;
 };
 
+// Samples of a destination row whose boxes lie close together.
+struct Strip {
+    static constexpr int kBoxes = 256, kSums = 1024;
+
+    int count = 0;
+    int begin, end;       // the source samples that they cover; some may lie outside the image
+    Box box[kBoxes + 4];  // those of the samples, then those of the next pixel
+
+    // Moves on to the next samples, of which `left` are left: as many as there is room for, and one pixel at least.
+    void advance(SampleBoxes &boxes, int left) {
+        const int step = boxes.atOnce();
+        for (int i = 0; i < step; i++) box[i] = box[count + i];
+        count = 0;
+        begin = INT32_MAX;
+        end = INT32_MIN;
+        while (count < left && count + step <= kBoxes) {
+            int low = begin, high = end;
+            for (int i = count; i < count + step; i++) {
+                if (box[i].first < low) low = box[i].first;
+                if (box[i].end() > high) high = box[i].end();
+            }
+            if (count > 0 && high - low > kSums) break;
+            begin = low;
+            end = high;
+            count += step;
+            boxes.next(box + count);
+        }
+    }
+};
+
 // Adds up the source rows of eight destination rows: sample i of each goes to sums[8 * i], for `count` samples; where
 // they are few, for up to seven more.
-template <class Rule, class T>
-void sumLines(Image<const T> src, const Box<Rule> *line, int count, float *sums) {
+inline void SuperSampleColumnSum8u(Image<const uint8_t> src, int height, const Box *rows, int count, float *sums) {
     constexpr int n = KRO_SIMD ? 4 : 1;
-    const auto sumPart = [&](auto vectors, ptrdiff_t at, auto read) {
+    const uint8_t *lines[8];
+    bool inside[8];
+    for (int r = 0; r < 8; r++) {
+        lines[r] = src.row(clamp(rows[r].first, 0, height - 1));
+        inside[r] = rows[r].first >= 0 && rows[r].end() <= height;
+    }
+    const auto sumPart = [&](auto vectors, ptrdiff_t at, auto load) {
         Float8 v[8 * vectors];
-        for (int r = 0; r < 8; r++) line[r].template sum<vectors>(src.row(line[r].first) + at, src.step, read, v + r);
+        for (int r = 0; r < 8; r++) {
+            const uint8_t *p = lines[r] + at;
+            const auto read = [&](int i) { return load(p + 8 * i); };
+            if (inside[r]) {
+                rows[r].sum<Float8, Sum8, vectors>(
+                    read, [&] { p += src.step; }, v + r);
+            } else {  // copies of the image's edge
+                int line = rows[r].first;
+                rows[r].sum<Float8, Sum8, vectors>(
+                    read, [&] { p += ++line > 0 && line < height ? src.step : 0; }, v + r);
+            }
+        }
         for (int i = 0; i < vectors; i++) {
             transpose(v + 8 * i);
             for (int k = 0; k < 8; k++) store(sums + 8 * (at + 8 * i + k), v[8 * i + k]);
@@ -157,105 +163,141 @@ void sumLines(Image<const T> src, const Box<Rule> *line, int count, float *sums)
     if (count >= 8 * n)
         for (int i = 0; i < count; i += 8 * n)
             sumPart(std::integral_constant<int, n>(), least(i, count - 8 * n),
-                    [](const T *p) { return loadSamples(p); });
+                    [](const uint8_t *p) { return loadSamples(p); });
     else
         for (int i = 0; i < count; i += 8)
-            sumPart(std::integral_constant<int, 1>(), i, [&](const T *p) {
-                return i + 8 <= count ? loadSamples(p)
-                                      : eightOf([&](int k) { return load<T>(p + least(k, count - i - 1)); });
+            sumPart(std::integral_constant<int, 1>(), i, [&](const uint8_t *p) {
+                return i + 8 <= count ? loadSamples(p) : eightOf([&](int k) { return p[least(k, count - i - 1)]; });
             });
 }
 
-// Any boxes. Eight destination rows are made side by side, in strips whose sums stay in the cache.
-template <class Rule, class T>
-KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int samples,
-                       double scale) {
-    constexpr int kBoxes = 256, kRoom = 1024;
+// Source samples added up over the rows of eight destination rows, whose sums lie side by side.
+struct ColumnSums {
+    float *sums;
+    int first;  // sample
+
+    float *of(int sample) const { return sums + ptrdiff_t{8} * (sample - first); }
+
+    template <class V>
+    [[gnu::always_inline]] V boxSum(const Box &box) const {
+        const ptrdiff_t step = box.stride * sizeof(Float8);
+        const float *p = of(box.first);
+        V sum;
+        box.sum<V, V, 1>([&](int) { return load<Float8>(p); }, [&] { p = rowAt(p, step, 1); }, &sum);
+        return sum;
+    }
+};
+
+// Write the means of a strip's boxes to up to eight destination rows.
+inline void storeMeans(const Strip &strip, ColumnSums sums, double scale, Image<uint8_t> dst, int rows) {
+    const int count = strip.count;
+    for (int i = 0; i < count; i += 8) {
+        const int n = least(8, count - i);
+        Float8 v[8];
+        for (int k = 0; k < 8; k++) v[k] = narrow(sums.boxSum<Sum8>(strip.box[least(i + k, count - 1)]));
+        transpose(v);
+        for (int r = 0; r < rows; r++) {
+            const Double8 means = multiplyAdd(widen(v[r]), repeat(scale), repeat(0.5));
+            storeFirst(dst.row(r) + i, truncated(means), n);
+        }
+    }
+}
+
+// The same where floats can't hold the sums of boxes.
+inline void storeExactMeans(const Strip &strip, ColumnSums sums, double scale, Image<uint8_t> dst, int rows) {
+    for (int i = 0; i < strip.count; i++) {
+        double means[8];
+        store(means, multiplyAdd(sums.boxSum<Double8>(strip.box[i]), repeat(scale), repeat(0.5)));
+        for (int r = 0; r < rows; r++) dst.row(r)[i] = static_cast<uint8_t>(means[r]);
+    }
+}
+
+// Any boxes that don't reach far beyond the image.
+inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, const BoxAxis &x, const BoxAxis &y,
+                              int samples, double scale) {
     if (x.count < 1 || y.count < 1) return kroStatusOk;
-    const int count = samples * x.count;
+    const auto storeBoxes =
+        x.length * y.length > kMostExact && x.isWhole() && y.isWhole() ? storeExactMeans : storeMeans;
+    const int count = samples * x.count, width = samples * x.size;
     SampleBoxes boxes(x, samples);
-    Box<Rule> box[kBoxes + 4];
-    boxes.next(box);
-    for (int done = 0; done < count;) {
-        // The boxes of this strip, then the first ones of the next.
-        int n = 0, from = samples * x.size, end = 0;
-        do {
-            int low = from, high = end;
-            for (int i = n; i < n + boxes.atOnce(); i++) {
-                if (box[i].first < low) low = box[i].first;
-                if (box[i].end() > high) high = box[i].end();
-            }
-            if (n && high - low > kRoom) break;
-            n += boxes.atOnce();
-            from = low, end = high;
-            boxes.next(box + n);
-        } while (n + boxes.atOnce() <= kBoxes && done + n < count);
-        const int span = end - from;
-        alignas(32) float small[8 * kRoom];
-        const Buffer<float> large(span > kRoom ? uint64_t{8} * span : 0);
-        float *sums = span > kRoom ? large : small;
-        if (!sums) return kroStatusNoMemory;
+    Strip strip;
+    boxes.next(strip.box);
+    for (int done = 0; done < count; done += strip.count) {
+        strip.advance(boxes, count - done);
+        // The samples that exist, of which there is a pixel at least.
+        const int begin = clamp(strip.begin, 0, width - boxes.atOnce()), end = clamp(strip.end, boxes.atOnce(), width);
+        const int first = least(begin, strip.begin), span = (strip.end > end ? strip.end : end) - first;
+        alignas(32) float small[8 * Strip::kSums];
+        const Buffer<float> large(span > Strip::kSums ? uint64_t{8} * span : 0);
+        const ColumnSums sums{span > Strip::kSums ? large : small, first};
+        if (!sums.sums) return kroStatusNoMemory;
 
         BoxWalk walk(y);
         for (int top = 0; top < y.count; top += 8) {
-            const int rows = least(8, y.count - top);
-            Box<Rule> line[8];
-            for (int r = 0; r < 8; r++) line[r] = Box<Rule>::of(r < rows ? walk.step() : Cover{line[0].first, 0, 1, 0});
-            sumLines<Rule, T>({src.origin + from, src.step}, line, span, sums);
-            for (int i = 0; i < n; i += 8) {
-                Float8 v[8];
-                for (int k = 0; k < 8; k++) {
-                    const Box<Rule> &b = box[least(i + k, n - 1)];
-                    b.template sum<1>(sums + ptrdiff_t{8} * (b.first - from), b.stride * sizeof(Float8), load<Float8>,
-                                      v + k);
-                }
-                transpose(v);
-                for (int r = 0; r < rows; r++)
-                    storeFirst(dst.row(top + r) + done + i, Rule::mean(v[r], scale), least(8, n - i));
-            }
+            const int lines = least(8, y.count - top);
+            Box rows[8];
+            for (int r = 0; r < 8; r++)
+                rows[r] = Box(r < lines ? walk.step() : Cover{static_cast<double>(rows[0].first), 0, 1, 0});
+            SuperSampleColumnSum8u({src.origin + begin, src.step}, y.size, rows, end - begin, sums.of(begin));
+            // Samples outside the image are copies.
+            const auto copy = [&](int to, int from) { store(sums.of(to), load<Float8>(sums.of(from))); };
+            for (int i = begin - 1; i >= first; i--) copy(i, i + boxes.distance(i));
+            for (int i = end; i < strip.end; i++) copy(i, i - boxes.distance(i));
+            storeBoxes(strip, sums, scale, {dst.row(top) + done, dst.step}, lines);
         }
-        done += n;
-        for (int i = 0; i < boxes.atOnce(); i++) box[i] = box[n + i];
     }
     return kroStatusOk;
 }
 
 // `scale` is the inverse of a box's area.
-template <class L, class Rule, class T>
-KroStatus superSample(Image<const T> src, Image<T> dst, BoxAxis x, BoxAxis y, double scale) {
+template <class L>
+KroStatus ResizeSuperSample8u(Image<const uint8_t> src, Image<uint8_t> dst, BoxAxis x, BoxAxis y, double scale) {
     constexpr int C = L::samples;
+    const bool whole = x.isWhole() && y.isWhole();
+    if (whole) {
+        x = x.rounded();
+        y = y.rounded();
+    }
+    // Copies of an edge cost little while they are few.
+    constexpr int kMostCopies = 1000;
+    const auto reachesFar = [](const BoxAxis &axis) {
+        return axis.origin < -kMostCopies || axis.origin + axis.length * axis.count > axis.size + kMostCopies;
+    };
+    if ((whole && y.length > kMostExact) || reachesFar(x) || reachesFar(y)) {
+        if constexpr (std::is_same_v<L, Packed422>) {
+            const BoxAxis pairs{x.origin / 2, x.length, x.size / 2, x.count / 2};
+            KroStatus status = ResizeSuperSample(src, dst, x, y, 2, 1, scale);
+            for (int i = 1; i < 4 && status == kroStatusOk; i += 2)
+                status = ResizeSuperSample<uint8_t>({src.origin + i, src.step}, {dst.origin + i, dst.step}, pairs, y, 4,
+                                                    1, scale);
+            return status;
+        } else {
+            return ResizeSuperSample(src, dst, x, y, C, C, scale);
+        }
+    }
 #if KRO_WORDS
-    if constexpr (std::is_same_v<T, uint8_t>) {
-        const double side = x.length;
-        const auto whole = [](const BoxAxis &axis) {
-            return axis.origin >= 0 && axis.origin < axis.size && isWhole(axis.origin);
-        };
-        if ((side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && whole(x) &&
-            whole(y)) {
-            const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin),
-                      length = static_cast<int>(side);
-            const int width = least((x.size - left) / length, x.count),
-                      height = least((y.size - top) / length, y.count);
-            const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
-            const auto average = side == 2   ? averageBlocks<C, 1>
-                                 : side == 4 ? averageBlocks<C, 2>
-                                             : averageBlocks<C, 3>;
-            const int done = height ? average(from, dst, width, height) : 0;
-            if (done) {
-                // What is left on the right, then below.
-                const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
-                    beside{y.origin, side, y.size, height};
-                const KroStatus status =
-                    averageBoxes<Rule>(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
-                if (status != kroStatusOk) return status;
-                dst.origin = dst.row(height);
-                y.origin += height * side;
-                y.count -= height;
-            }
+    const double side = x.length;
+    const auto begins = [](const BoxAxis &axis) { return axis.origin >= 0 && axis.origin < axis.size; };
+    if (whole && (side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && begins(x) &&
+        begins(y)) {
+        const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin), length = static_cast<int>(side);
+        const int width = least((x.size - left) / length, x.count), height = least((y.size - top) / length, y.count);
+        const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
+        const auto average = side == 2 ? averageBlocks<C, 1> : side == 4 ? averageBlocks<C, 2> : averageBlocks<C, 3>;
+        const int done = height ? average(from, dst, width, height) : 0;
+        if (done) {
+            // What is left on the right, then below.
+            const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
+                beside{y.origin, side, y.size, height};
+            const KroStatus status = averageBoxes(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
+            if (status != kroStatusOk) return status;
+            dst.origin = dst.row(height);
+            y.origin += height * side;
+            y.count -= height;
         }
     }
 #endif
-    return averageBoxes<Rule>(src, dst, x, y, C, scale);
+    return averageBoxes(src, dst, x, y, C, scale);
 }
 
 }  // namespace kro::KRO_VARIANT::resize

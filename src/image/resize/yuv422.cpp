@@ -153,8 +153,13 @@ KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSiz
                      boxHeight = scaledHeight < 1 ? height : 1 / yFactor;
         const double scale = scaledWidth < 2 || scaledHeight < 1 ? 1 / (boxWidth * boxHeight) : xFactor * yFactor;
         const Image<const uint8_t> region{rowAt(pSrc, srcStep, top) + ptrdiff_t{2} * left, srcStep};
-        return superSample<Packed422, BoxBytes>(region, dst, {0, boxWidth, width, 2 * pairs},
-                                                {0, boxHeight, height, rows}, scale);
+        // Each direction drops a small fraction by itself.
+        const auto boxes = [](double length, int size, int count) {
+            const BoxAxis axis{0, length, size, count};
+            return axis.isWhole() ? axis.rounded() : axis;
+        };
+        return ResizeSuperSample8u<Packed422>(region, dst, boxes(boxWidth, width, 2 * pairs),
+                                              boxes(boxHeight, height, rows), scale);
     }
     // Small images don't have all taps.
     const int taps = interpolation == kroInterNearest || srcSize.width < 4 || srcSize.height < 2  ? 1

@@ -1,0 +1,39 @@
+#include "image/resize/super_sample.h"
+
+namespace kro::KRO_VARIANT::resize {
+
+namespace {
+
+template <class T>
+KroStatus averageSamples(const ResizeCall &call) {
+    return ResizeSuperSample(source<T>(call), destination<T>(call), boxesOf(xAxis(call)), boxesOf(yAxis(call)),
+                             call.pixelStride, call.channels, call.factorProduct);
+}
+
+template <int C>
+KroStatus averageBytes(const ResizeCall &call) {
+    return ResizeSuperSample8u<Interleaved<C>>(source<uint8_t>(call), destination<uint8_t>(call), boxesOf(xAxis(call)),
+                                               boxesOf(yAxis(call)), call.factorProduct);
+}
+
+}  // namespace
+
+KroStatus superSample(const ResizeCall &call) {
+    switch (call.dataType) {
+        case kResize8u:
+            if (call.channels != call.pixelStride) return averageSamples<uint8_t>(call);
+            return (call.channels == 1   ? averageBytes<1>
+                    : call.channels == 3 ? averageBytes<3>
+                                         : averageBytes<4>)(call);
+        case kResize16u:
+            return averageSamples<uint16_t>(call);
+        case kResize32f:
+            return averageSamples<float>(call);
+        case kResize16s:
+            return averageSamples<int16_t>(call);
+        default:
+            return kroStatusOk;
+    }
+}
+
+}  // namespace kro::KRO_VARIANT::resize
