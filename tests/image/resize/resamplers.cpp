@@ -57,7 +57,11 @@ void compareWithDefinition(int variant, kro::ResizeDataType type, int stride, in
     if (planar) stride = channels = 1;
     const int x = randomBetween(0, 3), y = randomBetween(0, 3);
     const int width = randomBetween(1, 30), height = randomBetween(1, 15);
-    const double xFactor = randomBetween(0.2, 3.0), yFactor = randomBetween(0, 1) ? 1 : randomBetween(0.2, 3.0);
+    const bool reduces = method == kroInterSuper;
+    const auto factor = [&](double whole) {
+        return randomBetween(0, 1) ? whole : randomBetween(0.2, reduces ? 1.0 : 3.0);
+    };
+    const double xFactor = factor(1. / randomBetween(1, 17)), yFactor = factor(1. / randomBetween(1, 3));
     // All centres lie in the image or less than half a pixel outside.
     const double xShift = randomBetween(-2.0, x + 0.5), yShift = randomBetween(-4, 2 * y + 1) * 0.5;
     const auto reach = [](int count, double factor, double shift) {
@@ -116,10 +120,13 @@ void compareWithDefinition(int variant, kro::ResizeDataType type, int stride, in
     call.channels = planar ? planes : channels;
     call.dataType = type;
     call.planar = planar;
-    ASSERT_EQ(kro::resamplers(variant).ResizeSqrPixelMain(call), kroStatusOk);
+    call.factorProduct = xFactor * yFactor;
+    const kro::Resamplers &resamplers = kro::resamplers(variant);
+    const bool isAntialiased = interpolation != method;
+    ASSERT_EQ((isAntialiased ? resamplers.ResizeSqrPixelAntialias : resamplers.ResizeSqrPixelMain)(call), kroStatusOk);
 
     // Linear interpolation has weights of 14 bits for bytes; it cuts off the fractions of 16u from q4 on.
-    const double rounding = method != kroInterLinear ? 0.5 : type == kro::kResize16u && variant >= 4 ? 1 : 0.54;
+    const double rounding = interpolation != kroInterLinear ? 0.5 : type == kro::kResize16u && variant >= 4 ? 1 : 0.54;
     const double *next = expected.data();
     for (int p = 0; p < planes; p++)
         for (int j = 0; j <= y + height; j++)
@@ -136,16 +143,19 @@ TEST(Resamplers, FollowTheDefinitions) {
         bool planar;
     } layouts[] = {{1, 1, false}, {3, 3, false}, {4, 4, false}, {4, 3, false}, {1, 3, true}, {4, 4, true}};
     forEachVariant([&](int variant) {
-        for (int method : {1, 2, 4, 5, 6, 7, 16})
+        constexpr int antialias = kroInterAntialias;
+        for (int method : {1, 2, 4, 5, 6, 7, 8, 16, 2 | antialias, 4 | antialias, 5 | antialias, 6 | antialias,
+                           7 | antialias, 16 | antialias})
             for (const auto &l : layouts)
                 for (int i = 0; i < 8; i++) {
-                    const auto type = static_cast<kro::ResizeDataType>(i % 4);
+                    const auto type = static_cast<kro::ResizeDataType>(i % (method & antialias ? 5 : 4));
                     SCOPED_TRACE(testing::Message()
                                  << "method " << method << ", type " << type << ", layout " << &l - layouts);
                     const auto compare = type == kro::kResize8u    ? compareWithDefinition<uint8_t>
                                          : type == kro::kResize16u ? compareWithDefinition<uint16_t>
                                          : type == kro::kResize32f ? compareWithDefinition<float>
-                                                                   : compareWithDefinition<int16_t>;
+                                         : type == kro::kResize16s ? compareWithDefinition<int16_t>
+                                                                   : compareWithDefinition<double>;
                     ASSERT_NO_FATAL_FAILURE(compare(variant, type, l.stride, l.channels, l.planar, method));
                 }
     });
