@@ -116,27 +116,36 @@ double workSize(ImageRect srcRoi, ImageRect dstRoi, int channels, int32_t interp
     return 4 * (positions + fractions + weights + filteredRows);
 }
 
-// Writes the pixels around the rectangle that the source covers only in part: its outermost pixels, blended with what
-// was there or, for coverage, weighted alone.
-void drawEdges(Image<uint8_t> dst, ptrdiff_t channels, const ResizeSqrPixelContext &context) {
+// A sample that the source covers only in part, out of the one beside it that is covered wholly: blended with what was
+// there before, or weighted alone.
+struct ResizeSmoothEdge {
+    static Sum blend(Sum old, Sum inner, Sum cover) { return multiplyAdd(inner - old, cover, old); }
+};
+struct ResizeCoverageEdge {
+    static Sum blend(Sum, Sum inner, Sum cover) { return inner * cover; }
+};
+
+// Draws the pixels around the rectangle, as far as the source covers any of them.
+template <class Edge>
+void drawEdges(const ResizeSqrPixelContext &context) {
+    const Image<uint8_t> dst = destination<uint8_t>(context);
+    const ptrdiff_t channels = context.channels;
     const int width = context.dstWidth, height = context.dstHeight;
-    const double across[] = {context.dstX - context.dstLeft, 1, context.dstRight - (context.dstX + width)};
-    const double down[] = {context.dstY - context.dstTop, 1, context.dstBottom - (context.dstY + height)};
-    const int x[] = {-1, 0, width, width + 1}, y[] = {-1, 0, height, height + 1};
-    for (int j = 0; j < 3; j++)
-        for (int i = 0; i < 3; i++) {
-            if ((i == 1 && j == 1) || across[i] <= 0 || down[j] <= 0) continue;
-            const auto cover = static_cast<Sum>(across[i] * down[j]);
-            for (int line = y[j]; line < y[j + 1]; line++) {
-                uint8_t *to = dst.row(line);
-                const uint8_t *near = dst.row(line + 1 - j) + (1 - i) * channels;
-                for (ptrdiff_t k = channels * x[i]; k < channels * x[i + 1]; k++)
-                    to[k] =
-                        HalfUp::toSample<uint8_t>(context.smoothEdge ? multiplyAdd(static_cast<Sum>(near[k] - to[k]),
-                                                                                   cover, static_cast<Sum>(to[k]))
-                                                                     : near[k] * cover);
-            }
-        }
+    const double left = context.dstX - context.dstLeft, right = context.dstRight - (context.dstX + width);
+    const double top = context.dstY - context.dstTop, bottom = context.dstBottom - (context.dstY + height);
+    const auto draw = [&](int x, int y, int count, double cover) {
+        uint8_t *to = dst.row(y) + channels * x;
+        const uint8_t *inner = dst.row(clamp(y, 0, height - 1)) + channels * clamp(x, 0, width - 1);
+        for (ptrdiff_t k = 0; k < channels * count; k++)
+            to[k] = HalfUp::toSample<uint8_t>(Edge::blend(to[k], inner[k], static_cast<Sum>(cover)));
+    };
+    for (int y = -1; y <= height; y++) {
+        const double down = y < 0 ? top : y < height ? 1 : bottom;
+        if (down <= 0) continue;
+        if (left > 0) draw(-1, y, 1, left * down);
+        if (y < 0 || y == height) draw(0, y, width, down);
+        if (right > 0) draw(width, y, 1, right * down);
+    }
 }
 
 template <int C>
@@ -161,7 +170,8 @@ KroStatus resizeSqrPixel(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep
     const bool antialias = context.antialias && hasAntialiasing(context.interpolation);
     status = (antialias ? ResizeSqrPixelAntialias : ResizeSqrPixelMain)(context);
     if (status != kroStatusOk) return status;
-    if (context.smoothEdge || context.coverageEdge) drawEdges(destination<uint8_t>(context), C, context);
+    if (context.smoothEdge) drawEdges<ResizeSmoothEdge>(context);
+    if (context.coverageEdge) drawEdges<ResizeCoverageEdge>(context);
     return context.antialias && !antialias ? kroStatusAntialiasIgnored : kroStatusOk;
 }
 

@@ -4,7 +4,7 @@
 #pragma once
 
 #include "image/resize/plain_kernels.h"
-#include "image/resize/whole_ratios.h"
+#include "image/resize/square_blocks.h"
 #include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::resize {
@@ -55,19 +55,24 @@ struct Box {
 
     int end() const { return first + (whole + hasTrail) * stride + 1; }
 
-    // Adds up n vectors side by side, as Partial sums that are rounded to V each time. read(i) loads vector i of an
-    // element, next() moves on to the next element. The results lie eight vectors apart.
-    template <class V, class Partial, int n, class Read, class Next>
-    [[gnu::always_inline]] void sum(Read read, Next next, V *out) const {
+    // Adds up n vectors side by side, as Partial sums that are rounded to V each time. read(p) loads one of the element
+    // at p, step() is the distance to the next element in bytes. The results lie eight vectors apart. Without the
+    // pragmas g++ keeps the sums in memory.
+    template <class V, class Partial, int n, class T, class Step, class Read>
+    [[gnu::always_inline]] void sum(const T *p, Step step, Read read, V *out) const {
         V sum[n];
-        for (int i = 0; i < n; i++) sum[i] = toSum<V>(weighsLead ? lead.times(read(i)) : toSum(read(i)));
+#pragma GCC unroll 4
+        for (int i = 0; i < n; i++)
+            sum[i] = toSum<V>(weighsLead ? lead.times(read(p + 8 * i)) : toSum(read(p + 8 * i)));
         for (int k = whole; k > 0; k--) {
-            next();
-            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum<Partial>(sum[i]) + toSum<Partial>(read(i)));
+            p = rowAt(p, step(), 1);
+#pragma GCC unroll 4
+            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum<Partial>(sum[i]) + toSum<Partial>(read(p + 8 * i)));
         }
-        if (__builtin_expect(hasTrail, true)) {
-            next();
-            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum(sum[i]) + trail.times(read(i)));
+        if (hasTrail) {
+            p = rowAt(p, step(), 1);
+#pragma GCC unroll 4
+            for (int i = 0; i < n; i++) sum[i] = toSum<V>(toSum(sum[i]) + trail.times(read(p + 8 * i)));
         }
         for (int i = 0; i < n; i++) out[8 * i] = sum[i];
     }
@@ -144,16 +149,10 @@ inline void SuperSampleColumnSum8u(Image<const uint8_t> src, int height, const B
     const auto sumPart = [&](auto vectors, ptrdiff_t at, auto load) {
         Float8 v[8 * vectors];
         for (int r = 0; r < 8; r++) {
-            const uint8_t *p = lines[r] + at;
-            const auto read = [&](int i) { return load(p + 8 * i); };
-            if (inside[r]) {
-                rows[r].sum<Float8, Sum8, vectors>(
-                    read, [&] { p += src.step; }, v + r);
-            } else {  // copies of the image's edge
-                int line = rows[r].first;
-                rows[r].sum<Float8, Sum8, vectors>(
-                    read, [&] { p += ++line > 0 && line < height ? src.step : 0; }, v + r);
-            }
+            int line = rows[r].first;
+            // Copies of the image's edge lie in the same place.
+            const auto step = [&, step = src.step] { return inside[r] || (++line > 0 && line < height) ? step : 0; };
+            rows[r].sum<Float8, Sum8, vectors>(lines[r] + at, step, load, v + r);
         }
         for (int i = 0; i < vectors; i++) {
             transpose(v + 8 * i);
@@ -181,9 +180,9 @@ struct ColumnSums {
     template <class V>
     [[gnu::always_inline]] V boxSum(const Box &box) const {
         const ptrdiff_t step = box.stride * sizeof(Float8);
-        const float *p = of(box.first);
         V sum;
-        box.sum<V, V, 1>([&](int) { return load<Float8>(p); }, [&] { p = rowAt(p, step, 1); }, &sum);
+        box.sum<V, V, 1>(
+            of(box.first), [=] { return step; }, load<Float8>, &sum);
         return sum;
     }
 };
@@ -249,6 +248,39 @@ inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, cons
     return kroStatusOk;
 }
 
+// One kind of samples at a time, for sums that the kernels above can't hold and boxes far larger than the image.
+template <class L>
+KroStatus averagePlainly(Image<const uint8_t> src, Image<uint8_t> dst, const BoxAxis &x, const BoxAxis &y,
+                         double scale) {
+    if constexpr (std::is_same_v<L, Packed422>) {
+        const BoxAxis pairs{x.origin / 2, x.length, x.size / 2, x.count / 2};
+        KroStatus status = ResizeSuperSample(src, dst, x, y, 2, 1, scale);
+        for (int chroma = 1; chroma < 4 && status == kroStatusOk; chroma += 2)
+            status = ResizeSuperSample<uint8_t>({src.origin + chroma, src.step}, {dst.origin + chroma, dst.step}, pairs,
+                                                y, 4, 1, scale);
+        return status;
+    } else {
+        return ResizeSuperSample(src, dst, x, y, L::channels, L::channels, scale);
+    }
+}
+
+#if KRO_WORDS
+
+// Blocks of 2, 4 or 8 pixels square, for as many destination pixels of each row as this returns. `height` is that of the
+// destination, as far as whole blocks go.
+template <int C>
+int averageSquares(Image<const uint8_t> src, Image<uint8_t> dst, const BoxAxis &x, const BoxAxis &y, double scale,
+                   int height) {
+    const auto side = static_cast<int>(x.length);
+    if ((side != 2 && side != 4 && side != 8) || scale * side * side != 1 || height < 1) return 0;
+    if (x.origin < 0 || x.origin >= x.size) return 0;
+    const int left = static_cast<int>(x.origin), width = least((x.size - left) / side, x.count);
+    const auto average = side == 2 ? averageBlocks<C, 1> : side == 4 ? averageBlocks<C, 2> : averageBlocks<C, 3>;
+    return average({src.row(static_cast<ptrdiff_t>(y.origin)) + ptrdiff_t{C} * left, src.step}, dst, width, height);
+}
+
+#endif
+
 // `scale` is the inverse of a box's area.
 template <class L>
 KroStatus ResizeSuperSample8u(Image<const uint8_t> src, Image<uint8_t> dst, BoxAxis x, BoxAxis y, double scale) {
@@ -259,40 +291,24 @@ KroStatus ResizeSuperSample8u(Image<const uint8_t> src, Image<uint8_t> dst, BoxA
         y = y.rounded();
     }
     // Copies of an edge cost little while they are few.
-    constexpr int kMostCopies = 1000;
     const auto reachesFar = [](const BoxAxis &axis) {
-        return axis.origin < -kMostCopies || axis.origin + axis.length * axis.count > axis.size + kMostCopies;
+        constexpr int most = 1000;
+        return axis.origin < -most || axis.origin + axis.length * axis.count > axis.size + most;
     };
-    if ((whole && y.length > kMostExact) || reachesFar(x) || reachesFar(y)) {
-        if constexpr (std::is_same_v<L, Packed422>) {
-            const BoxAxis pairs{x.origin / 2, x.length, x.size / 2, x.count / 2};
-            KroStatus status = ResizeSuperSample(src, dst, x, y, 2, 1, scale);
-            for (int i = 1; i < 4 && status == kroStatusOk; i += 2)
-                status = ResizeSuperSample<uint8_t>({src.origin + i, src.step}, {dst.origin + i, dst.step}, pairs, y, 4,
-                                                    1, scale);
-            return status;
-        } else {
-            return ResizeSuperSample(src, dst, x, y, C, C, scale);
-        }
-    }
+    if ((whole && y.length > kMostExact) || reachesFar(x) || reachesFar(y))
+        return averagePlainly<L>(src, dst, x, y, scale);
 #if KRO_WORDS
-    const double side = x.length;
-    const auto begins = [](const BoxAxis &axis) { return axis.origin >= 0 && axis.origin < axis.size; };
-    if (whole && (side == 2 || side == 4 || side == 8) && y.length == side && scale * side * side == 1 && begins(x) &&
-        begins(y)) {
-        const int left = static_cast<int>(x.origin), top = static_cast<int>(y.origin), length = static_cast<int>(side);
-        const int width = least((x.size - left) / length, x.count), height = least((y.size - top) / length, y.count);
-        const Image<const uint8_t> from{src.row(top) + ptrdiff_t{C} * left, src.step};
-        const auto average = side == 2 ? averageBlocks<C, 1> : side == 4 ? averageBlocks<C, 2> : averageBlocks<C, 3>;
-        const int done = height ? average(from, dst, width, height) : 0;
+    if (whole && x.length == y.length && y.origin >= 0 && y.origin < y.size) {
+        const int height = least(static_cast<int>((y.size - y.origin) / y.length), y.count);
+        const int done = averageSquares<C>(src, dst, x, y, scale, height);
         if (done) {
             // What is left on the right, then below.
-            const BoxAxis right{x.origin + done * side, side, x.size, x.count - done},
-                beside{y.origin, side, y.size, height};
+            const BoxAxis right{x.origin + done * x.length, x.length, x.size, x.count - done};
+            const BoxAxis beside{y.origin, y.length, y.size, height};
             const KroStatus status = averageBoxes(src, {dst.origin + done * C, dst.step}, right, beside, C, scale);
             if (status != kroStatusOk) return status;
             dst.origin = dst.row(height);
-            y.origin += height * side;
+            y.origin += height * y.length;
             y.count -= height;
         }
     }
