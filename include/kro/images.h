@@ -80,14 +80,16 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
 
 /* Resizes a region of an image with 1, 3 or 4 interleaved channels. The source point x lands at x * xFactor + xShift in
    the destination, y likewise; pixel i covers i .. i + 1.
-     pSrc, srcSize, srcStep  the whole source image: pixels around the region take part where a filter reaches that far.
+     pSrc, srcSize, srcStep  the whole source image: pixels around the region take part where a filter reaches that far,
+                             and beyond the image's edge copies of its outermost pixels.
                              Steps are in bytes and may be negative, for images that are stored bottom-up.
      srcRoi                  the region; what lies outside the image is left out
-     pDst, dstStep, dstRoi   the whole destination image, and the part of it that may be written
+     pDst, dstStep, dstRoi   the whole destination image, and the part of it that may be written; must not overlap the
+                             source
      xFactor, yFactor        above 0; at most 1 with kroInterSuper. At least 2^-31, with antialiasing 2^-22.
      xShift, yShift          in destination pixels
      interpolation           any method, with at most one of the flags below
-     pBuffer                 as many bytes as kroiResizeGetBufSize says
+     pBuffer                 as many bytes as kroiResizeGetBufSize says, at any address
    A destination pixel is written if the region covers half of it; one that is half covered by each of two neighbouring
    regions is written by both. Small images get a method with fewer taps: cubic in place of Lanczos below 6 pixels,
    linear in place of cubic below 4.
@@ -97,7 +99,10 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
    With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
    around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
    pixel that the picture barely reaches turns almost black with the latter.
+   Nearest and linear give the same bytes on every processor. The other methods compute in floating point: where a value
+   lies next to a half, processors may differ by one. Antialiasing rounds halves as the caller's rounding mode says.
      kroStatusBadSize           also for a region with a negative x or y
+     kroStatusBadResizeFactor   also for factors and shifts that aren't finite
      kroStatusBadInterpolation  also for two flags at once
      kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written
      kroStatusNoRoiIntersection srcRoi begins outside the image; nothing was written
@@ -118,15 +123,19 @@ KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C4R(const uint8_t *pSrc, ImageS
                                                      int32_t interpolation, uint8_t *pBuffer);
 
 /* Resizes a region of a packed 4:2:2 image: pixel pairs of four bytes, Y0 U Y1 V.
-     srcSize, srcRoi   in pixels; widths and srcRoi.x are even. The region is cut to the image.
+     srcSize, srcRoi   in pixels; widths and srcRoi.x are even. The region is cut to the image. Linear and cubic read
+                       pixels around it, too.
+     srcStep, dstStep  in bytes; may be negative
      pDst              the first pixel of the result
      dstSize           limits the result and doesn't scale it. An odd last column isn't written.
      xFactor, yFactor  above 0; at most 1 with kroInterSuper
-     interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper
+     interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper, without flags
    The result has the region's size times the factors, without the fraction, but at least 2 pixels and one row. Nearest
    aligns the centres of the outermost pixels, linear and cubic their corners, super-sampling the edges of the region.
    Images below 8x4 pixels get linear in place of cubic, those below 4x2 nearest.
-     kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high */
+     kroStatusNoRoiIntersection srcRoi lies outside the image; nothing was written
+     kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high
+     kroStatusNoMemory          no memory for rows that are being worked on */
 KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
                                                    ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageSize dstSize,
                                                    double xFactor, double yFactor, int32_t interpolation);

@@ -1,5 +1,5 @@
-// Antialiased resizing of bytes. The number of taps is known at run time only, so eight source rows are filtered side by
-// side.
+// Antialiased resizing of bytes. The number of taps is known at run time only, so vectors hold eight source rows, which
+// are filtered side by side.
 #pragma once
 
 #include "image/resize/antialias_taps.h"

@@ -18,8 +18,8 @@ struct Neighbours {
     alignas(16) uint8_t closed[16] = {0, 1, 2, 3, 4, 5, 8, 9, 10, 11, 12, 13};  // two sixes without the gap
 
     constexpr Neighbours() {
-        // Which sample comes next, by the number of channels: R R' G G' B B' out of R G B R' G' B'. Two stand for 4:2:2,
-        // where U and V have their neighbours in the next pair.
+        // Which sample comes next, by the number of channels: R R' G G' B B' out of R G B R' G' B'. Two channels mean
+        // 4:2:2, where U and V have their neighbours in the next pair.
         constexpr uint8_t order[4][8] = {
             {0, 1, 2, 3, 4, 5, 6, 7}, {0, 2, 1, 5, 4, 6, 3, 7}, {0, 3, 1, 4, 2, 5}, {0, 4, 1, 5, 2, 6, 3, 7}};
         for (int i = 0; i < 16; i++) {

@@ -266,8 +266,7 @@ KroStatus averagePlainly(Image<const uint8_t> src, Image<uint8_t> dst, const Box
 
 #if KRO_WORDS
 
-// Blocks of 2, 4 or 8 pixels square, for as many destination pixels of each row as this returns. `height` is that of the
-// destination, as far as whole blocks go.
+// Blocks of 2, 4 or 8 pixels square, for `height` destination rows. Returns how many pixels of each are done.
 template <int C>
 int averageSquares(Image<const uint8_t> src, Image<uint8_t> dst, const BoxAxis &x, const BoxAxis &y, double scale,
                    int height) {

@@ -39,7 +39,7 @@ class Steps {
         return {begin + first, fraction};
     }
 
-    // The first of four elements, and the way to the position from the second: beyond the third next to the image's edge.
+    // The first of four elements, and the way to the position from the second. At the image's edge it leads further.
     LinearTap cubic() {
         const int element = current(), second = clamp(element, 1 - begin, last - 2);
         const double fraction = element == last ? 2 : position - second;
