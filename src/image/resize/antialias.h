@@ -3,14 +3,8 @@
 #pragma once
 
 #include "image/resize/antialias_taps.h"
-#include "image/resize/separable.h"
 
 namespace kro::KRO_VARIANT::resize {
-
-// How taps are added up that all lie inside the image, and others.
-constexpr Order kInnerTaps = kFused ? Order::fused : kWide ? Order::stepwise : Order::plain;
-constexpr Order kBorderTaps = kVariant == 1 ? Order::plain : Order::stepwise;
-using AntialiasRounding = std::conditional_t<(kVariant < 2), HalfUp, HalfToEven>;
 
 // The columns of eight rows.
 struct AntialiasColumns {
@@ -75,7 +69,7 @@ template <class FilterRows>
 void makeRows(const AntialiasAxis &y, AntialiasRing ring, int kept, FilterRows filterRows, float *weight,
               const float **rows, ptrdiff_t count, Image<uint8_t> dst) {
     const auto inner = combineRows<kInnerTaps, AntialiasRounding, uint8_t>;
-    const auto border = combineRows<kBorderTaps, AntialiasRounding, uint8_t>;
+    const auto border = combineRows < kVariant == 1 ? Order::plain : Order::stepwise, AntialiasRounding, uint8_t > ;
     // Eight samples are read at a time, past the end of a row.
     for (int k = 0; k < ring.slots(kept); k++) store(ring.row(k) + count, Float8{});
     for (int i = 0; i < y.count; i++) {

@@ -1,9 +1,9 @@
 // Antialiased resizing for every sample type and layout: each source row is filtered along its length, then the
-// filtered rows are added up for each destination row. Columns and rows whose taps all lie inside the image are summed
-// in another order than those at its border, as their vectors have it.
+// filtered rows are added up for each destination row. Most variants have one order of sums for columns and rows whose
+// taps all lie inside the image, and another one at its border.
+#include "core/primitives.h"
 #include "image/resize/antialias_taps.h"
 #include "image/resize/plain_kernels.h"
-#include "image/resize/separable.h"
 #include "image/resize/summing_orders.h"
 
 namespace kro::KRO_VARIANT::resize {
@@ -11,9 +11,6 @@ namespace kro::KRO_VARIANT::resize {
 namespace {
 
 using Window = AntialiasAxis::Window;
-
-using Rounding = std::conditional_t<(kVariant < 2), HalfUp, HalfToEven>;
-constexpr Order kInnerOrder = kFused ? Order::fused : Order::plain;
 
 // The taps of one channel of a column. Those outside the image are its edge.
 template <class T, class F>
@@ -29,28 +26,23 @@ struct ColumnTaps {
     }
 };
 
-// At the border all is summed in double.
+// All in double at the border.
 template <class T, class F>
-F borderColumnSum(const ColumnTaps<T, F> &taps, int slots, int channels) {
+double borderColumnSum(const ColumnTaps<T, F> &taps, int slots, int channels) {
     const auto term = [&](int k) { return double{taps.sample(k)} * taps.weight[k]; };
-    const auto sum = [&] {
-        const int whole = slots & ~7;
-        if constexpr (std::is_same_v<F, double>) {
-            if (kVariant == 3 && channels == 1) return addBackwards(addInTurn(0., 0, whole, term), whole, slots, term);
-            if (kVariant == 3 && channels == 3) return addInLanes<double, 2, 2>(slots, term);
-        } else if (channels == 1 ? kVariant == 3 : kVariant == 4) {
-            return addInLanes<double, 2, 2>(slots, term);
-        } else if (channels == 1 && whole > 0 && (kVariant == 1 || kVariant == 2 || kVariant == 4)) {
-            // Four registers of two lanes.
-            const LaneSums<double, 8> lane(whole, term);
-            const auto half = [&](int odd) {
-                return addInHalves<double>(0, 4, [&](int k) { return lane(2 * k + odd); });
-            };
-            return addInTurn(half(0) + half(1), whole, slots, term);
-        }
-        return addInTurn(0., 0, slots, term);
-    };
-    return static_cast<F>(sum());
+    const int whole = slots & ~7;
+    if constexpr (std::is_same_v<F, double>) {
+        if (kVariant == 3 && channels == 1) return addBackwards(addInTurn(0., 0, whole, term), whole, slots, term);
+        if (kVariant == 3 && channels == 3) return addInLanes<double, 2, 2>(slots, term);
+    } else if (kVariant == (channels == 1 ? 3 : 4)) {
+        return addInLanes<double, 2, 2>(slots, term);
+    } else if (channels == 1 && whole > 0 && (kVariant == 1 || kVariant == 2 || kVariant == 4)) {
+        // Four registers of two lanes.
+        const LaneSums<double, 8> lane(whole, term);
+        const auto half = [&](int odd) { return addInHalves<double>(0, 4, [&](int k) { return lane(2 * k + odd); }); };
+        return addInTurn(half(0) + half(1), whole, slots, term);
+    }
+    return addInTurn(0., 0, slots, term);
 }
 
 template <class T, class F>
@@ -58,8 +50,8 @@ F ResizeAntialiasHorzInterior(const ColumnTaps<T, F> &taps, int slots, int chann
     const auto product = [&](int k) { return taps.sample(k) * taps.weight[k]; };
     const auto add = [&](int k, F sum) { return multiplyAdd(taps.sample(k), taps.weight[k], sum); };
     if (channels > 1)
-        return weigh<kInnerOrder, 1>([&](ptrdiff_t k, int) { return taps.sample(k); },
-                                     [&](ptrdiff_t k, int) { return taps.weight[k]; }, slots)
+        return weigh<kInnerTaps, 1>([&](ptrdiff_t k, int) { return taps.sample(k); },
+                                    [&](ptrdiff_t k, int) { return taps.weight[k]; }, slots)
             .v[0];
     if constexpr (std::is_same_v<F, double>)
         return addTapsInPairs(slots, product, add);
@@ -81,8 +73,8 @@ void addBorderRow(const F *row, F weight, F *sums, ptrdiff_t count) {
 template <class F>
 void ResizeAntialiasVertInterior(const F *const *rows, const F *weights, int taps, F *sums, ptrdiff_t count) {
     for (ptrdiff_t i = 0; i < count; i++)
-        sums[i] = weigh<kInnerOrder, 1>([=](ptrdiff_t k, int) { return rows[k][i]; },
-                                        [=](ptrdiff_t k, int) { return weights[k]; }, taps)
+        sums[i] = weigh<kInnerTaps, 1>([=](ptrdiff_t k, int) { return rows[k][i]; },
+                                       [=](ptrdiff_t k, int) { return weights[k]; }, taps)
                       .v[0];
 }
 
@@ -91,7 +83,7 @@ template <class T, class F>
 void ResizeAntialiasStoreRow(F *sums, T *dst, ptrdiff_t width, int pixelStride, int channels) {
     for (ptrdiff_t i = 0; i < width; i++, dst += pixelStride)
         for (int c = 0; c < channels; c++, sums++) {
-            store(dst + c, Rounding::toSample<T>(*sums));
+            store(dst + c, AntialiasRounding::toSample<T>(*sums));
             *sums = 0;
         }
 }
@@ -126,10 +118,10 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
             for (int c = 0; c < channels; c++) {
                 const ColumnTaps<T, F> taps{src.row(line) + c, stride, x.size, columns[i], columnWeights + i * x.slots};
                 *out++ = taps.window.inner && kVariant > 1 ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
-                                                           : borderColumnSum(taps, x.slots, channels);
+                                                           : static_cast<F>(borderColumnSum(taps, x.slots, channels));
             }
     };
-    std::memset(sums, 0, length * sizeof *sums);
+    ZeroBytes(sums, length * sizeof *sums);
     for (int j = 0; j < y.count; j++) {
         const Window window = BuildAntialiasTaps(y, j, rowWeights, 1);
         ring.moveTo(clamp(window.first, 0, y.size - kept), filterRow);

@@ -2,12 +2,15 @@
 #pragma once
 
 #include "image/resize/curves.h"
-#include "image/resize/frame.h"
-#include "simd/floats.h"
+#include "image/resize/separable.h"
 
 namespace kro::KRO_VARIANT::resize {
 
-// Cubic curves with fused multiply-adds.
+// How taps are added up that all lie inside the image, and how sums become samples.
+constexpr Order kInnerTaps = kFused ? Order::fused : kWide ? Order::stepwise : Order::plain;
+using AntialiasRounding = std::conditional_t<(kVariant < 2), HalfUp, HalfToEven>;
+
+// The cubic curves in other steps, for fused multiply-adds.
 inline double fused(double a, double b, double c) { return multiplyAdd(a, b, c); }
 inline double fusedLagrangeCurve(double a) {
     return a < 1   ? fused(a, fused(0.5, fused(a, a, -1), -a), 1)
@@ -42,15 +45,15 @@ Curve antialiasCurve(int32_t method) {
         case kroInterLinear:
             return weighByCurve<linearCurve>;
         case kroInterCubic:
-            return weighByCurve < kFused ? fusedLagrangeCurve : lagrangeCurve > ;
+            return weighByCurve<(kFused ? fusedLagrangeCurve : lagrangeCurve)>;
         case kroInterCubicBSpline:
-            return weighByCurve < kFused ? fusedBSplineCurve : bSplineCurve > ;
+            return weighByCurve<(kFused ? fusedBSplineCurve : bSplineCurve)>;
         case kroInterCubicCatmullRom:
-            return weighByCurve < kFused ? fusedCatmullRomCurve : catmullRomCurve > ;
+            return weighByCurve<(kFused ? fusedCatmullRomCurve : catmullRomCurve)>;
         case kroInterCubicB05C03:
-            return weighByCurve < kFused ? fusedB05C03Curve : b05c03Curve > ;
+            return weighByCurve<(kFused ? fusedB05C03Curve : b05c03Curve)>;
         case kroInterLanczos:
-            return weighByCurve < sizeof(T) == 1 ? lanczosCurve : exactLanczosCurve > ;
+            return weighByCurve<(sizeof(T) == 1 ? lanczosCurve : exactLanczosCurve)>;
         default:
             return nullptr;
     }
@@ -66,14 +69,14 @@ class AntialiasAxis {
     AntialiasAxis(const Axis &axis, Curve curve, int radius)
         : AntialiasAxis(axis, curve, axis.scale > 1 ? axis.scale : 1, radius) {}
 
-    // The taps of a position: source pixels from `first` on, of which some may lie outside the image and count for its
-    // edge. Without any such the window is an inner one, and so many as `taps` may be read.
+    // The taps of a position: `count` source pixels from `first` on. Those outside the image stand for its edge. In an
+    // inner window there are none, and as many pixels as `taps` exist.
     struct Window {
         int first, count;
         bool inner;
     };
 
-    // The first of as many pixels as there are taps, all of which exist: with position i's, where the image has them.
+    // The first of as many existing pixels as there are taps, among them those of position i that exist.
     int firstPixel(int i) const { return clamp(lowest(centre(i)), 0, size - least(taps, size)); }
 
     // Taps farther outside than this are added to the last one.
@@ -112,7 +115,7 @@ template <class F>
     const int from = a.lowest(centre), to = least(static_cast<int>(std::floor(centre + a.reach)), from + a.taps - 1);
     const auto near = [&](int p) { return clamp(p, -a.kFarthest, a.size - 1 + a.kFarthest); };
     const int first = near(from), last = near(to);
-    F outside = 0;
+    F before = 0;  // the sum of those too far away
     double total = 0;
     for (int p = from; p <= to; p += 8) {
         double values[8];
@@ -124,7 +127,7 @@ template <class F>
             total += w;
             const auto value = static_cast<F>(w);
             if (p + k <= first)
-                *weight = outside += value;
+                *weight = before += value;
             else if (p + k <= last)
                 weight[(p + k - first) * stride] = value;
             else

@@ -1,7 +1,6 @@
 // Super-sampling for every sample type and layout: the source rows of a box are added up column by column, then the
 // columns of each box. Boxes of whole pixels have exact sums of integers, and of floats sums in an order of their own.
-#include <cstring>
-
+#include "core/primitives.h"
 #include "image/resize/box_walk.h"
 #include "image/resize/plain_kernels.h"
 #include "image/resize/summing_orders.h"
@@ -58,7 +57,7 @@ void forEachElement(const Cover &cover, int size, Add add) {
     if (cover.trail > 0) addAt(to, cover.trail);
 }
 
-// S is the type of column sums, V that of the sums of boxes; boxSum(terms, count) adds up one.
+// S is the type of the columns' sums and the results, V that in which boxSum(terms, count) adds up a box.
 template <class S, class V, class T, class BoxSum>
 KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int pixelStride,
                        int channels, double scale, BoxSum boxSum) {
@@ -76,7 +75,7 @@ KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const
     if (!sums) return kroStatusNoMemory;
 
     for (int j = 0; j < y.count; j++) {
-        std::memset(sums, 0, sumCount * sizeof(S));
+        ZeroBytes(sums, sumCount * sizeof(S));
         forEachElement(rows.step(), y.size, [&](int line, double weight) {
             SuperSampleColumnSum(src.row(line), weight, span, pixelStride, channels, static_cast<S *>(sums));
         });
@@ -100,22 +99,22 @@ V addAll(const V *terms, int count) {
     return addInTurn(V(), 0, count, [=](int k) { return terms[k]; });
 }
 
-// The columns of a block of floats.
+// Adds up the columns of a block of floats.
 Sum addColumns(const Sum *terms, int count, int channels) {
     const auto term = [=](int k) { return terms[k]; };
     if (kVariant == 0 || channels == 1) return addAll(terms, count);
     if (kVariant == 3 && channels == 4) {
-        Sum sum[8] = {};
         const int whole = count & ~7;
-        for (int k = 0; k < whole; k++) sum[k % 8] += terms[k];
-        return addBackwards(addInHalves<Sum>(0, 8, [&](int i) { return sum[i]; }), whole, count, term);
+        const LaneSums<Sum, 8> lane(whole, term);
+        return addBackwards(addInHalves<Sum>(0, 8, lane), whole, count, term);
     }
     return kVariant < 4    ? addInLanes<Sum, 2, 2>(count, term)
            : kVariant == 4 ? addInLanes<Sum, 4, 8>(count, term)
                            : addInLanes<Sum, 8, 16>(count, term);
 }
 
-// Blocks of 2, 4, 8 or 16 floats each way.
+// Blocks of 2, 4, 8 or 16 floats each way. From q1 on vectors add up the square ones, in orders that need no row of
+// sums in memory.
 struct Block {
     int width, height;
 
