@@ -69,7 +69,7 @@ template <class FilterRows>
 void makeRows(const AntialiasAxis &y, AntialiasRing ring, int kept, FilterRows filterRows, float *weight,
               const float **rows, ptrdiff_t count, Image<uint8_t> dst) {
     const auto inner = combineRows<kInnerTaps, AntialiasRounding, uint8_t>;
-    const auto border = combineRows < kVariant == 1 ? Order::plain : Order::stepwise, AntialiasRounding, uint8_t > ;
+    const auto border = combineRows<kBorderTaps, AntialiasRounding, uint8_t>;
     // Eight samples are read at a time, past the end of a row.
     for (int k = 0; k < ring.slots(kept); k++) store(ring.row(k) + count, Float8{});
     for (int i = 0; i < y.count; i++) {

@@ -6,8 +6,9 @@
 
 namespace kro::KRO_VARIANT::resize {
 
-// How taps are added up that all lie inside the image, and how sums become samples.
+// How taps are added up that all lie inside the image, and others; how sums become samples.
 constexpr Order kInnerTaps = kFused ? Order::fused : kWide ? Order::stepwise : Order::plain;
+constexpr Order kBorderTaps = kVariant == 1 ? Order::plain : Order::stepwise;
 using AntialiasRounding = std::conditional_t<(kVariant < 2), HalfUp, HalfToEven>;
 
 // The cubic curves in other steps, for fused multiply-adds.
