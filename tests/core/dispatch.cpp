@@ -108,6 +108,7 @@ TEST(Services, VersionNamesTheVariant) {
 TEST(Services, ThereIsOneThread) {
     int32_t threads = 7;
     EXPECT_EQ(krojSetNumThreads(-3), kroStatusNoOperation);
+    EXPECT_EQ(krodcSetNumThreads(4), kroStatusNoOperation);
     EXPECT_EQ(krojGetNumThreads(&threads), kroStatusNoOperation);
     EXPECT_EQ(threads, 1);
     EXPECT_EQ(krodcGetNumThreads(nullptr), kroStatusNullPointer);

@@ -323,6 +323,9 @@ TEST(CodeBlocks, DecoderChecks) {
     };
     EXPECT_EQ(kroiDecodeCBProgrStep_JPEG2K(nullptr, 1, state), kroStatusNullPointer);
     EXPECT_EQ(kroiDecodeCBProgrStep_JPEG2K(code, 1, state), kroStatusNotAttached);
+    WorkBuffer own({16, 16});
+    EXPECT_EQ(kroiDecodeCBProgrInit_JPEG2K(own), kroStatusOk);
+    EXPECT_EQ(kroiDecodeCBProgrStep_JPEG2K(code, 1, own), kroStatusNotAttached);
     EXPECT_EQ(attach({64, 64}, 5), kroStatusBadSize);
     for (const int32_t planes : {32, 37}) EXPECT_EQ(attach({16, 16}, planes), kroStatusBadArgument);
     EXPECT_EQ(dst, std::vector<int32_t>(64 * 64, 7));
