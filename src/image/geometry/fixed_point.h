@@ -34,15 +34,17 @@ struct FixedPoint {
         [[gnu::noinline]] void locate(const F *at, int n, int last) {
             if constexpr (taps == 2) {
                 const auto weigh = [&](int i) { return roundNearest((at[i] - first[i]) * 16384); };
-                int outside = 0;  // negative if a weight is
+                const auto pair = [](int second) {  // second << 16 | 16384 - second
+                    return static_cast<uint32_t>(second) * 65535 + 16384;
+                };
+                int outside = 0;  // negative if any weight is
                 for (int i = 0; i < n; i++) {
                     first[i] = std::clamp(static_cast<int>(at[i]), 0, last - 1);
-                    const int second = weigh(i), rest = 16384 - second;
-                    weights[0][i] = static_cast<uint32_t>(second) * 65536 + static_cast<uint32_t>(rest);
-                    outside |= second | rest;
+                    const int second = weigh(i);
+                    weights[0][i] = pair(second);
+                    outside |= second | (16384 - second);
                 }
-                for (int i = 0; outside < 0 && i < n; i++)
-                    weights[0][i] = static_cast<uint32_t>(std::clamp(weigh(i), 0, 16384)) * 65535 + 16384;  // the same
+                for (int i = 0; outside < 0 && i < n; i++) weights[0][i] = pair(std::clamp(weigh(i), 0, 16384));
             } else {
                 int distance[kBlock];
                 for (int i = 0; i < n; i++) {
