@@ -1,5 +1,7 @@
 // Rows of TIFF images: PackBits, and 16-bit samples as two planes of bytes.
-#include "core/primitives.h"
+#include <cstring>
+
+#include "core/variant.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -70,7 +72,7 @@ KroStatus KRO_CALL kroiPackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t srcLe
                 dst[-2] = dst[-1];
             else
                 literal = dst++;
-            CopyBytes(src, dst, count);
+            std::memcpy(dst, src, count);
             *literal = merged + count - 1;
             dst += count;
             src += count;
@@ -93,9 +95,9 @@ KroStatus KRO_CALL kroiUnpackBitsRow_TIFF_8u_C1(const uint8_t *pSrc, int32_t *pS
         const int length = header < 0 ? 1 - header : header + 1, coded = header < 0 ? 1 : length;
         if (srcLength - *pSrcPos < coded || dstLength - done < length) return kroStatusRunOverflow;
         if (header < 0)
-            FillBytes(pSrc[*pSrcPos], pDst + done, length);
+            std::memset(pDst + done, pSrc[*pSrcPos], length);
         else
-            CopyBytes(pSrc + *pSrcPos, pDst + done, length);
+            std::memcpy(pDst + done, pSrc + *pSrcPos, length);
         *pSrcPos += coded;
         done += length;
     }
