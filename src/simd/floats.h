@@ -95,7 +95,7 @@ inline Float8 narrow(Double8 a) {
             _mm_movelh_ps(_mm_cvtpd_ps(a.v[2]), _mm_cvtpd_ps(a.v[3]))};
 #else
     Float8 r;
-    for (int i = 0; i < 8; i++) r.v[i] = static_cast<float>(a.v[i]);
+    for (int i = 0; i < 8; i++) r.v[i] = roundToType(static_cast<float>(a.v[i]));
     return r;
 #endif
 }
@@ -105,7 +105,7 @@ inline Double8 widen(Double8 a) { return a; }
 inline Float8 narrow(Float8 a) { return a; }
 inline double widen(float a) { return a; }
 inline double widen(double a) { return a; }
-inline float narrow(double a) { return static_cast<float>(a); }
+inline float narrow(double a) { return roundToType(static_cast<float>(a)); }
 inline float narrow(float a) { return a; }
 
 template <class V, class X>
