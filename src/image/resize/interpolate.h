@@ -77,6 +77,32 @@ void interpolatePixels(const T *row, ptrdiff_t size, const int32_t *first, const
     }
 }
 
+// Destination rows out of filtered source rows, which filterLine(y) makes. Columns with taps outside the image are
+// rounded like those of rows at the edge.
+template <int C, class Rule, class FilterLine, class T>
+void combineLines(const Interpolation<Rule> &down, RowRing<float> ring, FilterLine filterLine, InnerColumns inner,
+                  ptrdiff_t count, Image<T> dst) {
+    using Filter = Interpolation<Rule>;
+    constexpr int K = Rule::taps;
+    const auto inside = combineRows<Filter::order, typename Filter::Rounding, T>;
+    const auto edge = combineRows<Filter::edgeOrder, typename Filter::EdgeRounding, T>;
+    const ptrdiff_t low = inner.begin * C, high = inner.end * C;
+    float weight[K];
+    const float *rows[K];
+    // Eight samples are read at a time, past the end of a row.
+    for (int k = 0; k < ring.slots(K); k++) store(ring.row(k) + count, Float8{});
+    for (int i = 0; i < down.axis.count; i++) {
+        const Tap tap = down.tap(i, weight, 1);
+        ring.moveTo(tap.first, filterLine);
+        ring.list(tap.first, rows);
+        // From the first sample on even so: there the rows are aligned.
+        (tap.edge ? edge : inside)(rows, weight, tap.count, 0, count, dst.row(i));
+        if (tap.edge || inside == edge) continue;
+        if (low > 0) edge(rows, weight, tap.count, 0, low, dst.row(i));
+        if (high < count) edge(rows, weight, tap.count, high, count, dst.row(i));
+    }
+}
+
 template <class L, class Rule, class T>
 KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, const Axis &y,
                              WeightBuilder *buildWeights, WorkBuffer &work) {
@@ -103,10 +129,8 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, co
 
     const RowRing<float> ring(lines, length, K);
     const auto combine = [&](auto filterRow) {
-        float lineWeight[K];
-        const float *rows[K];
-        const auto filter = [&](int line) { filterRow(src.row(line), ring.row(line)); };
-        combineAll(down, ring, filter, lineWeight, rows, inner.begin * C, inner.end * C, n * C, dst);
+        const auto filterLine = [&](int line) { filterRow(src.row(line), ring.row(line)); };
+        combineLines<C>(down, ring, filterLine, inner, n * C, dst);
     };
     if constexpr (C == 1) {
         const Pick pick(first, padded, size - (K - 4), table);

@@ -130,25 +130,4 @@ template <Order order, class Rounding, class T>
         storeFirst(dst + i, Rounding::round(weigh<order, 1>(sample, weight, taps).v[0]), least<ptrdiff_t>(8, to - i));
 }
 
-// The second half of a resize: destination rows of `count` samples out of filtered source rows. Samples before `low`
-// and from `high` on are rounded like those of rows at the edge.
-template <int group, class Filter, class FilterRows, class T>
-void combineAll(const Filter &down, RowRing<float, group> ring, FilterRows filterRows, float *weight,
-                const float **rows, ptrdiff_t low, ptrdiff_t high, ptrdiff_t count, Image<T> dst) {
-    const auto inner = combineRows<Filter::order, typename Filter::Rounding, T>;
-    const auto edge = combineRows<Filter::edgeOrder, typename Filter::EdgeRounding, T>;
-    // Eight samples are read at a time, past the end of a row.
-    for (int k = 0; k < ring.slots(down.taps); k++) store(ring.row(k) + count, Float8{});
-    for (int i = 0; i < down.axis.count; i++) {
-        const Tap tap = down.tap(i, weight, 1);
-        ring.moveTo(tap.first, filterRows);
-        ring.list(tap.first, rows);
-        // From the first sample on even so: there the rows are aligned.
-        (tap.edge ? edge : inner)(rows, weight, tap.count, 0, count, dst.row(i));
-        if (tap.edge || inner == edge) continue;
-        if (low > 0) edge(rows, weight, tap.count, 0, low, dst.row(i));
-        if (high < count) edge(rows, weight, tap.count, high, count, dst.row(i));
-    }
-}
-
 }  // namespace kro::KRO_VARIANT::resize
