@@ -34,7 +34,15 @@ Bytes makeText(size_t length) {
     return text;
 }
 
-const Bytes text = makeText(1 << 20), block(text.begin(), text.begin() + 32768), zeros(32768);
+// The first bytes of a text, again and again
+Bytes repeat(const Bytes &text, size_t period) {
+    Bytes repeated(32768);
+    for (size_t i = 0; i < repeated.size(); i++) repeated[i] = text[i % period];
+    return repeated;
+}
+
+const Bytes text = makeText(1 << 20), block(text.begin(), text.begin() + 32768), repeated = repeat(text, 1000),
+            zeros(32768);
 
 void setBytes(benchmark::State &state, size_t length) { state.SetBytesProcessed(state.iterations() * length); }
 
@@ -203,7 +211,10 @@ BENCHMARK(decodeZlib)->Name("HuffmanDecode/zlib");
 BENCHMARK_CAPTURE(sortBlock, text, block)->Name("BurrowsWheeler/text/kro");
 BENCHMARK_CAPTURE(sortDivsufsort, text, block)->Name("BurrowsWheeler/text/libdivsufsort");
 BENCHMARK_CAPTURE(compressBzip2, text, block)->Name("BurrowsWheeler/text/bzip2");
+BENCHMARK_CAPTURE(sortBlock, repeated, repeated)->Name("BurrowsWheeler/repeated/kro");
+BENCHMARK_CAPTURE(sortDivsufsort, repeated, repeated)->Name("BurrowsWheeler/repeated/libdivsufsort");
 BENCHMARK_CAPTURE(sortBlock, zeros, zeros)->Name("BurrowsWheeler/zeros/kro");
+BENCHMARK_CAPTURE(sortDivsufsort, zeros, zeros)->Name("BurrowsWheeler/zeros/libdivsufsort");
 BENCHMARK(restoreBlock)->Name("BurrowsWheelerInverse/kro");
 BENCHMARK(encodeIntervals)->Name("IntervalsEncode/kro");
 BENCHMARK(decodeIntervals)->Name("IntervalsDecode/kro");

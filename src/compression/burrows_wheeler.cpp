@@ -1,6 +1,5 @@
 // The Burrows-Wheeler transform of small blocks. All tables live in the caller's work area, in 16-bit values.
 #include <algorithm>
-#include <cstring>
 
 #include "core/primitives.h"
 
@@ -18,23 +17,37 @@ constexpr int kMaxBlock = 32768;
 template <class Symbol>
 class SuffixSorter {
   public:
-    // `ends` has room for each symbol below `alphabet`, and for length / 2.
-    SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends)
-        : text(text), length(length), alphabet(alphabet), order(order), ends(ends) {}
+    // `ends` has room for each symbol below `alphabet`, and for length / 2. `keptEnds`, which may be null, has room for
+    // each symbol and saves counting them again.
+    SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds)
+        : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds) {
+        if (keptEnds) countEnds(keptEnds);
+    }
 
     void sort() {
-        // Valleys in any order are enough to sort the stretches from one to the next.
         ZeroBytes(order, length * sizeof *order);
         findEnds();
-        forEachValley([&](int p) { order[--ends[text[p]]] = static_cast<int16_t>(p); });
-        induce();
-        const int valleys = gatherValleys();
+        int valleys = 0;
+        forEachValley([&](int p) {
+            order[--ends[text[p]]] = static_cast<int16_t>(p);
+            valleys++;
+        });
+        if (valleys > 1) sortValleys(valleys);
+        induce<false>();
+    }
+
+  private:
+    // Puts the valleys, which lie with their symbols in any order, in the right one.
+    void sortValleys(int valleys) {
+        // Any order is enough to sort the stretches from one valley to the next.
+        induce<true>();
+        gatherValleys();
 
         // The stretches' ranks make a shorter text, whose suffixes sort like the valleys.
         const int ranks = rankStretches(valleys);
         int16_t *const ranked = order + length - valleys;
         if (ranks < valleys)
-            SuffixSorter<int16_t>(ranked, valleys, ranks, order, ends).sort();
+            SuffixSorter<int16_t>(ranked, valleys, ranks, order, ends, nullptr).sort();
         else
             for (int i = 0; i < valleys; i++) order[ranked[i]] = static_cast<int16_t>(i);
 
@@ -48,22 +61,20 @@ class SuffixSorter {
             order[i] = 0;
             order[--ends[text[p]]] = p;
         }
-        induce();
     }
 
-  private:
     // From the last to the first. Collects some before it calls f, since no processor can predict where they are.
     template <class F>
     void forEachValley(F f) const {
         constexpr int kStep = 128;
         int16_t found[kStep];
-        bool rising = false;
+        int rising = 0;  // or -1
         for (int p = length - 2; p >= 0;) {
             int count = 0;
             for (const int end = std::max(p - kStep, -1); p > end; p--) {
-                const bool risesHere = text[p] < text[p + 1] + rising;
+                const int risesHere = (text[p] - text[p + 1] + rising) >> 31;
                 found[count] = static_cast<int16_t>(p + 1);
-                count += rising & !risesHere;
+                count += risesHere - rising > 0;
                 rising = risesHere;
             }
             for (int i = 0; i < count; i++) f(found[i]);
@@ -72,48 +83,73 @@ class SuffixSorter {
 
     // Where the suffixes of each symbol end.
     void findEnds() {
-        ZeroBytes(ends, alphabet * sizeof *ends);
-        for (int p = 0; p < length; p++) ends[text[p]]++;
-        for (int c = 1; c < alphabet; c++) ends[c] += ends[c - 1];
+        if (keptEnds)
+            CopyBytes(keptEnds, ends, alphabet * sizeof *ends);
+        else
+            countEnds(ends);
+    }
+
+    void countEnds(uint16_t *found) const {
+        ZeroBytes(found, alphabet * sizeof *found);
+        for (int p = 0; p < length; p++) found[text[p]]++;
+        for (int c = 1; c < alphabet; c++) found[c] += found[c - 1];
     }
 
     // Places the falling suffixes, from the smallest, then the rising ones, from the greatest: each from the one that
-    // starts a symbol later. An order of 0 has nothing before it, so it also marks an empty place. Afterwards `ends` is
-    // where the rising suffixes start.
+    // starts a symbol later. A suffix that has none of the same kind before it is entered as ~p, so that no later step
+    // looks that up. With valleysOnly, the valleys are left as ~p and all others as -1 or more.
+    template <bool valleysOnly>
     void induce() {
+        const auto before = [&](int p) { return text[p - (p > 0)]; };
+        const auto placeFalling = [&](int p) {
+            const int symbol = text[p];
+            order[ends[symbol]++] = static_cast<int16_t>(p ^ -(before(p) < symbol));
+        };
+        const auto placeRising = [&](int p) {
+            const int symbol = text[p];
+            order[--ends[symbol]] = static_cast<int16_t>(p ^ -(before(p) > symbol));
+        };
         findEnds();
         for (int c = alphabet - 1; c > 0; c--) ends[c] = ends[c - 1];
         ends[0] = 0;
-        order[ends[text[length - 1]]++] = static_cast<int16_t>(length - 1);
+        placeFalling(length - 1);
         for (int i = 0; i < length; i++) {
             const int p = order[i];
-            if ((p > 0) & (text[p - 1] >= text[p])) order[ends[text[p - 1]]++] = static_cast<int16_t>(p - 1);
+            order[i] = static_cast<int16_t>(valleysOnly && p > 0 ? 0 : ~p);
+            if (p > 0) placeFalling(p - 1);
         }
         findEnds();
         for (int i = length - 1; i >= 0; i--) {
             const int p = order[i];
-            if ((p > 0) & (text[p - 1] < text[p] + (i >= ends[text[p]])))
-                order[--ends[text[p - 1]]] = static_cast<int16_t>(p - 1);
+            if (!valleysOnly) order[i] = static_cast<int16_t>(p < 0 ? ~p : p);
+            if (p > 0) placeRising(p - 1);
         }
     }
 
-    // Moves the valleys to the front and returns their number.
-    int gatherValleys() {
+    // Moves the valleys to the front.
+    void gatherValleys() {
         int count = 0;
         for (int i = 0; i < length; i++) {
-            const int p = order[i];
+            const int p = ~order[i];
             order[count] = static_cast<int16_t>(p);
-            count += (p > 0) & (text[p - 1] > text[p]) & (i >= ends[text[p]]);
+            count += p > 0;
         }
-        return count;
+    }
+
+    // Most take no more than 8 bytes. What is read behind them still lies in the work area.
+    static bool equalStretches(const Symbol *a, const Symbol *b, int n) {
+        constexpr int kStep = 8 / sizeof(Symbol);
+        for (; n > kStep; n -= kStep, a += kStep, b += kStep)
+            if (load<uint64_t>(a) != load<uint64_t>(b)) return false;
+        return (load<uint64_t>(a) ^ load<uint64_t>(b)) << (kStep - n) * 8 * sizeof(Symbol) == 0;
     }
 
     // Gives equal stretches equal ranks and puts them at the end of `order`, as they follow each other in the text.
     // Returns the number of ranks.
     int rankStretches(int valleys) {
         // First the lengths, next valley included. Valleys are never neighbours, so half their positions will do.
-        int16_t *const lengths = order + valleys;
-        FillWords16(0xFFFF, lengths, length - valleys);
+        int16_t *const lengths = order + valleys, *const lengthsEnd = lengths + (length + 1) / 2;
+        FillWords16(0xFFFF, lengths, lengthsEnd - lengths);
         int next = -1;
         forEachValley([&](int p) {
             lengths[p / 2] = static_cast<int16_t>(next < 0 ? 0 : next - p + 1);  // 0: ends with the text, equals none
@@ -122,39 +158,41 @@ class SuffixSorter {
         int ranks = 0;
         for (int i = 0, last = 0, lastLength = -1; i < valleys; i++) {
             const int p = order[i], n = lengths[p / 2];
-            if (n != lastLength || std::memcmp(text + p, text + last, n * sizeof *text) != 0) ranks++;
+            ranks += n != lastLength || !equalStretches(text + p, text + last, n);
             lengths[p / 2] = static_cast<int16_t>(ranks - 1);
             last = p;
             lastLength = n;
         }
         int16_t *ranked = order + length;
-        for (int i = length - 1; i >= valleys; i--)
-            if (order[i] >= 0) *--ranked = order[i];
+        for (const int16_t *rank = lengthsEnd; rank-- > lengths;) {
+            ranked[-1] = *rank;
+            ranked -= *rank >= 0;
+        }
         return ranks;
     }
 
     const Symbol *const text;
     const int length, alphabet;
     int16_t *const order;
-    uint16_t *const ends;
+    uint16_t *const ends, *const keptEnds;
 };
 
-// Where the smallest of all rotations starts: two candidates are compared, and the greater one moves past the bytes
-// that decided it.
-int findLeastRotation(const uint8_t *block, int length) {
-    const auto at = [=](int p) { return block[p < length ? p : p - length]; };
-    int a = 0, b = 1, equal = 0;
-    while (a < length && b < length && equal < length) {
-        const int difference = at(a + equal) - at(b + equal);
-        if (difference == 0) {
-            equal++;
-            continue;
+// Where the smallest of all rotations starts in a block that stands there twice. The best one so far is compared with
+// the next: the greater one drops out, and with it those that start in what both have in common.
+int findLeastRotation(const uint8_t *twice, int length) {
+    int best = 0;
+    for (int next = 1; next < length;) {
+        int equal = 0;
+        while (equal < length && twice[best + equal] == twice[next + equal]) equal++;
+        if (equal == length) break;
+        if (twice[best + equal] < twice[next + equal]) {
+            next += equal + 1;
+        } else {
+            best = std::max(next, best + equal + 1);
+            next = best + 1;
         }
-        (difference > 0 ? a : b) += equal + 1;
-        if (a == b) b++;
-        equal = 0;
     }
-    return std::min(a, b);
+    return best;
 }
 
 uint16_t *alignTables(uint8_t *pWork) {
@@ -178,10 +216,13 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     int16_t *const order = reinterpret_cast<int16_t *>(ends + std::max(256, len / 2));
     uint8_t *const text = reinterpret_cast<uint8_t *>(order + len);
     // From its least rotation on, the block's suffixes sort like its rotations.
-    const int start = findLeastRotation(pSrc, len), unrotated = start ? len - start : 0;
-    CopyBytes(pSrc + start, text, len - start);
-    CopyBytes(pSrc, text + len - start, start);
-    SuffixSorter<uint8_t>(text, len, 256, order, ends).sort();
+    uint8_t *const twice = reinterpret_cast<uint8_t *>(order);
+    CopyBytes(pSrc, twice, len);
+    CopyBytes(pSrc, twice + len, len);
+    const int start = findLeastRotation(twice, len), unrotated = start ? len - start : 0;
+    CopyBytes(twice + start, text, len);
+    uint16_t keptEnds[256];
+    SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];
         pDst[row] = text[p ? p - 1 : len - 1];
