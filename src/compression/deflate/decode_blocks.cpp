@@ -113,8 +113,8 @@ struct BitRegister {
 
 // An entry's value with its extra bits, which follow its code.
 template <class Bits>
-int extendedValue(DecodeTableEntry e, Bits bits) {
-    return valueOf(e) + static_cast<int>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
+uint32_t extendedValue(DecodeTableEntry e, Bits bits) {
+    return valueOf(e) + static_cast<uint32_t>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
 }
 
 // Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller.
@@ -172,10 +172,12 @@ KroStatus DynamicBlockDecodeKernel(BitReader &in, Output &out, const DecodeTable
         if (!holdsSymbol) b.refill();
         e = tables[kDistanceTable + (b.bits & ((1 << kDistanceFirstBits) - 1))];
         if (holdsSymbol) b.refill();
-        if ((e & kLink) == kLink) e = longCode(tables, e, b.bits, kDistanceFirstBits);
         if (e & kSpecial) {
-            status = kroStatusBadSize;
-            break;
+            if ((e & kLink) == kLink) e = longCode(tables, e, b.bits, kDistanceFirstBits);
+            if (e & kSpecial) {
+                status = kroStatusBadSize;
+                break;
+            }
         }
         size_t distance;
         if (holdsSymbol) {
@@ -234,7 +236,7 @@ KroStatus decodeSymbols(BitReader &in, Output &out, const DecodeTableEntry *tabl
         if (takenBits(e) + codeBits(d) > in.count) return kroStatusNeedMoreInput;
         if (d & kSpecial) return kroStatusBadSize;
         if (takenBits(e) + takenBits(d) > in.count) return kroStatusNeedMoreInput;
-        const int length = extendedValue(e, in.bits), distance = extendedValue(d, rest);
+        const size_t length = extendedValue(e, in.bits), distance = extendedValue(d, rest);
         in.skip(takenBits(e) + takenBits(d));
         if (const KroStatus status = out.putMatch(out.p, length, distance)) return status;
     }

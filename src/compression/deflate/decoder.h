@@ -51,7 +51,12 @@ class ByteOutput {
     using Item = uint8_t;
 
     ByteOutput(Decoder &s, uint8_t *dst, int32_t room)
-        : p(dst), end(dst + room), s(s), start(dst), history(s.windowFill < kWindowSize ? s.windowFill : kWindowSize) {}
+        : p(dst),
+          end(dst + room),
+          s(s),
+          start(dst),
+          history(s.windowFill < kWindowSize ? s.windowFill : kWindowSize),
+          toWindow(s.window + s.windowFill - dst) {}
 
     // Loops keep the place to write in a variable of their own, here o.
     static uint8_t *putLiteral(uint8_t *o, int byte) {
@@ -95,16 +100,10 @@ class ByteOutput {
     // Copies a match if there is room behind it and its source is in one piece.
     bool copyFast(uint8_t *&o, size_t length, size_t distance) const {
         if (length + sizeof(Chunk) > static_cast<size_t>(end - o)) return false;
-        const size_t written = o - start;
-        const uint8_t *from;
-        if (distance <= written) {
-            from = o - distance;
-        } else {
-            const size_t back = distance - written;
-            if (back > history || back < length) return false;
-            from = s.window + s.windowFill - back;
-            distance = kWindowSize;
-        }
+        const size_t written = o - start, back = distance - written;
+        if (distance > written + history || back - 1 < length - 1) return false;
+        // No processor can predict whether a match begins in the window, so nothing branches on that.
+        const uint8_t *from = o - distance + (toWindow & -static_cast<ptrdiff_t>(distance > written));
         uint8_t *const last = o + length;
         if (distance >= sizeof(Chunk) && length > sizeof(Chunk)) {
             const uint8_t *const fromLast = from + length;
@@ -159,7 +158,8 @@ class ByteOutput {
 
     Decoder &s;
     uint8_t *const start;
-    const size_t history;  // how far matches may reach back before this call's bytes
+    const size_t history;      // how far matches may reach back before this call's bytes
+    const ptrdiff_t toWindow;  // leads from there to the same bytes in the window
 };
 
 }  // namespace kro::KRO_VARIANT::deflate
