@@ -39,8 +39,8 @@ class LZ77Search {
     LZ77Search(Encoder &s, const uint8_t *src, size_t length, bool fullFlush)
         : s(s), src(src), window(s.window + (s.inputPosition - s.windowStart)), length(length), fullFlush(fullFlush) {}
 
-    // Returns how many bytes became pairs.
-    size_t run(LZ77Pair *&pairs, LZ77Pair *end) {
+    // Returns how many bytes became pairs. Inlined, the levels would share registers.
+    [[gnu::noinline]] size_t run(LZ77Pair *&pairs, LZ77Pair *end) {
         LZ77Pair *o = pairs;
         size_t i = 0;
         const auto putLiteral = [&] { store(o++, LZ77Pair{src[i++], 0}); };
@@ -79,7 +79,7 @@ class LZ77Search {
         head = here;
         if (level > 0) {
             const uint32_t last = here - 1 - (gap < kWindowSize ? gap : kWindowSize - 1);
-            s.chainLinks[here % kWindowSize] = last % 65536 | s.chainLinks[last % kWindowSize] << 16;
+            s.chainLinks[here % kWindowSize] = last << 16 | s.chainLinks[last % kWindowSize] >> 16;
         }
         return gap;
     }
@@ -121,15 +121,18 @@ class LZ77Search {
             mask = 0xFFFFFFFF;
             wanted = load<uint32_t>(p + offset);
         };
+        // Loading a link takes longer than looking at a candidate. So each leads to the next two, and nothing but its
+        // place stands between it and the next link.
+        uint32_t place = here - 1 - gap;
         for (int k = 0; k < kCandidates; k += 2) {
-            // One link leads to the next two candidates, since it takes longer to load than they.
-            const uint32_t link = level == 0 ? 0 : s.chainLinks[(here - 1 - gap) % kWindowSize];
+            const uint32_t link = level == 0 ? 0 : s.chainLinks[place % kWindowSize];
             tryCandidate();
             if (level == 0 || best.length == max) break;
-            gap = static_cast<uint16_t>(here - 1 - link);
+            gap = static_cast<uint16_t>(here - 1 - (link >> 16));
             if (gap >= tooFar) break;
             tryCandidate();
-            gap = static_cast<uint16_t>(here - 1 - (link >> 16));
+            place = link;
+            gap = static_cast<uint16_t>(here - 1 - place);
             if (best.length == max || gap >= tooFar) break;
         }
         return best;

@@ -27,7 +27,7 @@ struct Encoder : LZ77State {
     // The search. Positions count the source's bytes modulo 2^32.
     uint32_t inputPosition, windowStart;  // of the next byte, and of the first one in the window
     uint32_t hashHeads[32768];            // the last position of each hash
-    uint32_t chainLinks[32768];           // by position: the two before it with the same hash, the nearer one lower
+    uint32_t chainLinks[32768];           // by position: the two before it with the same hash, the nearer one higher
     uint8_t window[65536];
 
     BlockStage blockStage;
