@@ -117,9 +117,10 @@ uint32_t extendedValue(DecodeTableEntry e, Bits bits) {
     return valueOf(e) + static_cast<uint32_t>((bits & ((Bits{1} << takenBits(e)) - 1)) >> codeBits(e));
 }
 
-// Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller.
+// Decodes symbols as long as source and destination have room for any, and leaves the block's end to the caller. The
+// 32-bit library has few registers, so it stays out of line.
 template <class Output>
-KroStatus DynamicBlockDecodeKernel(BitReader &in, Output &out, const DecodeTableEntry *tables) {
+[[gnu::noinline]] KroStatus DynamicBlockDecodeKernel(BitReader &in, Output &out, const DecodeTableEntry *tables) {
     constexpr bool holdsSymbol = BitRegister::kWordBits == 64;
     constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t), kStepItems = 3;  // what a step may read and write
     if (in.end - in.p < kStepSource || out.end - out.p < kStepItems) return kroStatusOk;

@@ -66,7 +66,7 @@ class ByteOutput {
 
     // What doesn't fit is left for the next call. Nothing is written if the distance reaches too far back.
     KroStatus putMatch(uint8_t *&o, size_t length, size_t distance) {
-        if (copyFast(o, length, distance)) return kroStatusOk;
+        if (__builtin_expect(copyFast(o, length, distance), true)) return kroStatusOk;
         p = o;
         const KroStatus status = copyAny(length, distance);
         o = p;
