@@ -86,19 +86,34 @@ inline void convertEight(const S *src, D *dst) {
 }
 
 // Packing clamps the negative end.
-inline void convertEight(const float *src, int16_t *dst) {
+inline __m128i eightInt16(const float *src) {
 #ifdef __AVX__
     const __m256 v = _mm256_min_ps(_mm256_loadu_ps(src), _mm256_set1_ps(1));
     const __m256 scaled = _mm256_sub_ps(_mm256_mul_ps(v, _mm256_set1_ps(32767.5f)), _mm256_set1_ps(0.5f));
     const __m256i whole = _mm256_cvtps_epi32(scaled);
-    store16Bytes(dst, _mm_packs_epi32(_mm256_castsi256_si128(whole), _mm256_extractf128_si256(whole, 1)));
+    return _mm_packs_epi32(_mm256_castsi256_si128(whole), _mm256_extractf128_si256(whole, 1));
 #else
     const auto whole = [](const float *src) {
         const __m128 v = _mm_min_ps(_mm_loadu_ps(src), _mm_set1_ps(1));
         return _mm_cvtps_epi32(_mm_sub_ps(_mm_mul_ps(v, _mm_set1_ps(32767.5f)), _mm_set1_ps(0.5f)));
     };
-    store16Bytes(dst, _mm_packs_epi32(whole(src), whole(src + 4)));
+    return _mm_packs_epi32(whole(src), whole(src + 4));
 #endif
+}
+
+inline void convertEight(const float *src, int16_t *dst) { store16Bytes(dst, eightInt16(src)); }
+
+inline void joinStereo(const float *left, const float *right, ptrdiff_t length, int16_t *dst) {
+    ptrdiff_t i = 0;
+    for (; i + 8 <= length; i += 8) {
+        const __m128i l = eightInt16(left + i), r = eightInt16(right + i);
+        store16Bytes(dst + 2 * i, _mm_unpacklo_epi16(l, r));
+        store16Bytes(dst + 2 * i + 8, _mm_unpackhi_epi16(l, r));
+    }
+    for (; i < length; i++) {
+        store(dst + 2 * i, toInt16(load<float>(left + i)));
+        store(dst + 2 * i + 1, toInt16(load<float>(right + i)));
+    }
 }
 
 // Stops early enough for the bytes that are touched behind 24-bit samples.
@@ -174,6 +189,8 @@ template <class T, class F>
 __attribute__((noinline)) void JoinScaledKernel(const float *const *ppSrc, ptrdiff_t channels, ptrdiff_t length,
                                                 T *pDst, F convert) {
 #if KRO_SIMD
+    if constexpr (std::is_same_v<T, int16_t>)
+        if (channels == 2) return joinStereo(ppSrc[0], ppSrc[1], length, pDst);
     if (channels <= kBlock)
         return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
             interleave(ppSrc, channels, length, block, Copy(), start);
