@@ -10,6 +10,7 @@ void jsimd_fdct_islow_avx2(int16_t *data);
 void jsimd_quantize_avx2(int16_t *coefficients, int16_t *divisors, int16_t *workspace);
 void jsimd_idct_islow_avx2(void *table, int16_t *coefficients, uint8_t **rows, unsigned column);
 void jsimd_idct_4x4_sse2(void *table, int16_t *coefficients, uint8_t **rows, unsigned column);
+void jsimd_idct_2x2_sse2(void *table, int16_t *coefficients, uint8_t **rows, unsigned column);
 }
 
 namespace {
@@ -73,6 +74,10 @@ const auto kBenchmarks = [] {
     add("Half/kro",
         [](uint8_t *p, int16_t *b) { kroiDCTQuantInv8x8To4x4LS_JPEG_16s8u_C1R(b, p, kSize, picture.inverse); });
     add("Half/libjpeg-turbo", [](uint8_t *p, int16_t *b) { jsimd_idct_4x4_sse2(picture.inverse, b, Rows(p).row, 0); });
+    add("Quarter/kro",
+        [](uint8_t *p, int16_t *b) { kroiDCTQuantInv8x8To2x2LS_JPEG_16s8u_C1R(b, p, kSize, picture.inverse); });
+    add("Quarter/libjpeg-turbo",
+        [](uint8_t *p, int16_t *b) { jsimd_idct_2x2_sse2(picture.inverse, b, Rows(p).row, 0); });
     return 0;
 }();
 

@@ -62,6 +62,13 @@ inline Block DequantizeBlockWrap16s(const int16_t *src, const uint16_t *table) {
 #ifdef __AVX2__
 using RowPair = __m256i;
 inline RowPair joined(__m128i a, __m128i b) { return _mm256_inserti128_si256(_mm256_castsi128_si256(a), b, 1); }
+inline RowPair loadPair(const void *p) { return _mm256_loadu_si256(static_cast<const __m256i *>(p)); }
+inline RowPair loadTwice(const void *p) {
+    return _mm256_castps_si256(_mm256_broadcast_ps(static_cast<const __m128 *>(p)));
+}
+// One number for both rows or one for each.
+inline RowPair numbers(int v) { return _mm256_set1_epi32(v); }
+inline RowPair numbers(int a, int b) { return _mm256_setr_epi32(a, a, a, a, b, b, b, b); }
 inline __m128i first(RowPair v) { return _mm256_castsi256_si128(v); }
 inline __m128i second(RowPair v) { return _mm256_extracti128_si256(v, 1); }
 #define KRO_OF_PAIRS(operation) \
@@ -76,6 +83,10 @@ struct RowPair {
     __m128i a, b;
 };
 inline RowPair joined(__m128i a, __m128i b) { return {a, b}; }
+inline RowPair loadPair(const void *p) { return {load16Bytes(p), load16Bytes(static_cast<const char *>(p) + 16)}; }
+inline RowPair loadTwice(const void *p) { return {load16Bytes(p), load16Bytes(p)}; }
+inline RowPair numbers(int v) { return {_mm_set1_epi32(v), _mm_set1_epi32(v)}; }
+inline RowPair numbers(int a, int b) { return {_mm_set1_epi32(a), _mm_set1_epi32(b)}; }
 inline __m128i first(RowPair v) { return v.a; }
 inline __m128i second(RowPair v) { return v.b; }
 #define KRO_OF_PAIRS(operation) \
@@ -96,8 +107,10 @@ KRO_OF_PAIRS(packs_epi32)
 KRO_OF_PAIRS(sub_epi32)
 KRO_OF_PAIRS(subs_epi16)
 KRO_OF_PAIRS(unpackhi_epi16)
+KRO_OF_PAIRS(unpackhi_epi32)
 KRO_OF_PAIRS(unpackhi_epi64)
 KRO_OF_PAIRS(unpacklo_epi16)
+KRO_OF_PAIRS(unpacklo_epi32)
 KRO_OF_PAIRS(unpacklo_epi64)
 KRO_OF_PAIR(shuffle_epi32)
 KRO_OF_PAIR(shufflehi_epi16)
@@ -111,15 +124,12 @@ KRO_OF_PAIR(slli_epi32)
 #undef KRO_OF_PAIR
 
 inline RowPair twice(__m128i v) { return joined(v, v); }
-inline RowPair loadPair(const void *p) {
-    return joined(load16Bytes(p), load16Bytes(static_cast<const char *>(p) + 16));
-}
 
 // Coefficients times 1 / step, which the table holds in units of 1 / 32768. Halves go to the even neighbour.
 inline void QuantizeByReciprocal16s(Block &b, const uint16_t *table) {
     const auto rounded = [](RowPair p) {
         const RowPair odd = srli_epi32<31>(slli_epi32<16>(p));
-        return srai_epi32<15>(add_epi32(add_epi32(p, twice(_mm_set1_epi32(16383))), odd));
+        return srai_epi32<15>(add_epi32(add_epi32(p, numbers(16383)), odd));
     };
     for (int i = 0; i < 8; i += 2) {
         // The table is unsigned: where its highest bit is set, the signed product lacks c << 16.
@@ -151,7 +161,7 @@ struct alignas(16) RowWeights {
 
 template <int pair>
 inline RowPair weighted(RowPair x, const RowWeights &weights) {
-    return madd_epi16(shuffle_epi32<pair * 0x55>(x), twice(load16Bytes(weights.pair[pair])));
+    return madd_epi16(shuffle_epi32<pair * 0x55>(x), loadTwice(weights.pair[pair]));
 }
 
 // Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share weights: the cosine of k * pi / 16, times that of 4, 1, 2 or 3 * pi /
@@ -188,9 +198,9 @@ inline RowPair forwardRows(RowPair y, const RowWeights &weights) {
     const RowPair s = unpacklo_epi64(adds_epi16(y, reversed), subs_epi16(y, reversed));  // four sums, four differences
     const RowPair outer = shuffle_epi32<0x88>(s), inner = shuffle_epi32<0xDD>(s);
     const auto sum = [&](int a, int b) {
-        const RowPair p = add_epi32(madd_epi16(outer, twice(load16Bytes(weights.pair[a]))),
-                                    madd_epi16(inner, twice(load16Bytes(weights.pair[b]))));
-        return srai_epi32<20>(add_epi32(p, twice(_mm_set1_epi32(1 << 19))));
+        const RowPair p =
+            add_epi32(madd_epi16(outer, loadTwice(weights.pair[a])), madd_epi16(inner, loadTwice(weights.pair[b])));
+        return srai_epi32<20>(add_epi32(p, numbers(1 << 19)));
     };
     return packs_epi32(sum(0, 1), sum(2, 3));
 }
@@ -230,7 +240,7 @@ inline RowPair evenAndOddPairs(RowPair x) { return shufflehi_epi16<0xD8>(shuffle
 
 inline RowPair inverseRows(RowPair x, const RowWeights &weights, int rounder, int partnersRounder) {
     x = evenAndOddPairs(x);
-    const RowPair rounders = joined(_mm_set1_epi32(rounder), _mm_set1_epi32(partnersRounder));
+    const RowPair rounders = numbers(rounder, partnersRounder);
     const RowPair even = add_epi32(add_epi32(weighted<0>(x, weights), weighted<2>(x, weights)), rounders);
     const RowPair odd = add_epi32(weighted<1>(x, weights), weighted<3>(x, weights));
     return packs_epi32(srai_epi32<11>(add_epi32(even, odd)), shuffle_epi32<0x1B>(srai_epi32<11>(sub_epi32(even, odd))));
@@ -300,26 +310,16 @@ constexpr RowWeights kHalfWeights[4] = {meanWeights({16384, 20995, 15137, 7373, 
                                         meanWeights({19266, 24688, 17799, 8669, 0, -5793, -7373, -4911},
                                                     {19266, 10226, -17799, -20929, 0, 13985, 7373, -2034})};
 
-// The two outputs stand in the outer lanes.
-constexpr RowWeights kQuarterWeights[4] = {meanWeights({16384, 14846, 0, -5213, 0, 3483, 0, -2953}, {}),
-                                           meanWeights({22725, 20592, 0, -7231, 0, 4832, 0, -4096}, {}),
-                                           {},
-                                           meanWeights({19266, 17457, 0, -6130, 0, 4096, 0, -3472}, {})};
-
-// The rows of the means. Row 4, and rows 2 and 6 too where a mean takes four samples, average to nothing.
-template <int size>
-inline void meanRows(const Block &b, __m128i (&r)[8]) {
-    constexpr bool half = size == 4;
-    constexpr int rounders[8] = {65536 + (half ? 1024 : 1536), 5802, 4520, 3408, 0, 910, 1024, 746};  // as above
+// The rows of the means. Row 4 averages to nothing.
+inline void halfRows(const Block &b, __m128i (&r)[8]) {
+    constexpr int rounders[8] = {65536 + 1024, 5802, 4520, 3408, 0, 910, 1024, 746};  // as above
     for (int i = 0; i < 4; i++) {
-        if (!half && i == 2) continue;
         const int partner = kPartner[i];
-        const RowWeights &weights = (half ? kHalfWeights : kQuarterWeights)[i];
+        const RowWeights &weights = kHalfWeights[i];
         const RowPair x = joined(b.row[i], b.row[partner]);
         const RowPair left = add_epi32(weighted<0>(x, weights), weighted<1>(x, weights));
         const RowPair right = add_epi32(weighted<2>(x, weights), weighted<3>(x, weights));
-        const RowPair rounder = joined(_mm_set1_epi32(rounders[i]), _mm_set1_epi32(rounders[partner]));
-        const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, right), rounder));
+        const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, right), numbers(rounders[i], rounders[partner])));
         const RowPair rows = packs_epi32(sum, sum);
         r[i] = first(rows);
         r[partner] = second(rows);
@@ -329,14 +329,14 @@ inline void meanRows(const Block &b, __m128i (&r)[8]) {
 // Samples from the even and odd part of the column pass: first the sums, then the differences.
 template <int shift>
 inline __m128i meanSamples(__m128i even, __m128i odd) {
-    const auto sample = [](__m128i v) { return add(_mm_srai_epi16(v, shift), _mm_set1_epi16(128)); };
-    return _mm_packus_epi16(sample(add(even, odd)), sample(sub(even, odd)));
+    const __m128i sums = _mm_srai_epi16(add(even, odd), shift), differences = _mm_srai_epi16(sub(even, odd), shift);
+    return _mm_xor_si128(_mm_packs_epi16(sums, differences), _mm_set1_epi8(-128));
 }
 
 // The block's samples at half its width and height, each the mean of the four that it covers.
 inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
     __m128i r[8];
-    meanRows<4>(b, r);
+    halfRows(b, r);
     const OddRows o = oddRows(r);
     const __m128i s = add(o.s35, o.s17), d = sub(o.s17, o.s35);
     const __m128i sum = add(o.d17, o.d35), difference = sub(o.d17, o.d35);
@@ -352,17 +352,57 @@ inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) 
     store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
 }
 
-// The same at a quarter, from 16 samples each.
+// The same weights for the two means that a row has at a quarter of the width: the odd inputs change their sign from the
+// left one to the right one. Inputs 2, 4 and 6 average to nothing.
+constexpr int16_t kQuarterRow0[2][8] = {{16384, 14846, 0, -5213, 0, 3483, 0, -2953},
+                                        {16384, -14846, 0, 5213, 0, -3483, 0, 2953}};
+
+// Those of rows 1 and 3, then 5 and 7, by pairs of inputs as the rows are unpacked: inputs 0 to 3 for the left mean and
+// for the right one, and inputs 4 to 7.
+alignas(32) constexpr int16_t kQuarterOddRows[3][16] = {
+    {22725, 20592, 19266, 17457, 0, -7231, 0, -6130, 19266, 17457, 22725, 20592, 0, -6130, 0, -7231},
+    {22725, -20592, 19266, -17457, 0, 7231, 0, 6130, 19266, -17457, 22725, -20592, 0, 6130, 0, 7231},
+    {0, 4832, 0, 4096, 0, -4096, 0, -3472, 0, 4096, 0, 4832, 0, -3472, 0, -4096}};
+
+// Both means of row 0 in the first lanes.
+inline __m128i quarterRow0(__m128i row) {
+    const __m128i left = _mm_madd_epi16(row, load16Bytes(kQuarterRow0[0]));
+    const __m128i right = _mm_madd_epi16(row, load16Bytes(kQuarterRow0[1]));
+    const __m128i halves = _mm_add_epi32(_mm_unpacklo_epi32(left, right), _mm_unpackhi_epi32(left, right));
+    const __m128i sums = _mm_add_epi32(halves, _mm_srli_si128(halves, 8));
+    const __m128i means = _mm_srai_epi32(_mm_add_epi32(sums, _mm_set1_epi32(65536 + 1536)), 12);
+    return _mm_packs_epi32(means, means);
+}
+
+// Both means of rows 1, 3, 5 and 7, one behind the other.
+inline __m128i quarterOddRows(const Block &b) {
+    const RowPair r15 = joined(b.row[1], b.row[5]), r37 = joined(b.row[3], b.row[7]);
+    const RowPair first4 = unpacklo_epi32(r15, r37), last4 = unpackhi_epi32(r15, r37);
+    const RowPair rest = madd_epi16(last4, loadPair(kQuarterOddRows[2]));
+    const RowPair left = add_epi32(madd_epi16(first4, loadPair(kQuarterOddRows[0])), rest);
+    const RowPair right = sub_epi32(madd_epi16(first4, loadPair(kQuarterOddRows[1])), rest);
+    const RowPair sums = add_epi32(unpacklo_epi32(left, right), unpackhi_epi32(left, right));
+    alignas(32) constexpr int32_t rounders[8] = {5802, 5802, 3408, 3408, 910, 910, 746, 746};  // as above
+    const RowPair means = srai_epi32<12>(add_epi32(sums, loadPair(rounders)));
+    return _mm_packs_epi32(first(means), second(means));
+}
+
+// The block's samples at a quarter of its width and height, each the mean of the 16 that it covers. Rows 2, 4 and 6
+// average to nothing.
 inline void DCT8x8To2x2InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
-    __m128i r[8];
-    meanRows<2>(b, r);
-    const OddRows o = oddRows(r);
-    const __m128i s = add(o.s35, o.s17), e = times<kCos4>(sub(o.s17, o.s35)), r0 = add(r[0], r[0]);
-    const __m128i odd = add(add(s, add(o.d17, o.d35)), add(e, e));
-    const __m128i means = meanSamples<7>(add(r0, r0), odd);
-    const auto outerBytes = [](uint32_t v) { return static_cast<uint16_t>((v & 0xFF) | v >> 24 << 8); };
-    store(dst, outerBytes(_mm_cvtsi128_si32(means)));
-    store(rowAt(dst, step, 1), outerBytes(_mm_cvtsi128_si32(_mm_srli_si128(means, 8))));
+    const __m128i r0 = quarterRow0(b.row[0]), r1357 = quarterOddRows(b);
+    // All odd rows times their tangents; those of 16 bits take the value once more.
+    const __m128i tangents = _mm_setr_epi16(kTan1, kTan1, kTan3, kTan3, kTan3, kTan3, kTan1, kTan1);
+    const __m128i more = _mm_and_si128(r1357, _mm_srai_epi16(tangents, 15));
+    const __m128i t1357 = add(_mm_mulhi_epi16(r1357, tangents), more);
+    // As in OddRows, in the first lanes.
+    const __m128i r7531 = _mm_shuffle_epi32(r1357, 0x1B), t7531 = _mm_shuffle_epi32(t1357, 0x1B);
+    const __m128i s17 = add(r1357, t7531), s35 = _mm_srli_si128(s17, 4);
+    const __m128i d17 = sub(t1357, r7531), d35 = _mm_srli_si128(sub(r1357, t7531), 8);
+    const __m128i s = add(s35, s17), e = times<kCos4>(sub(s17, s35)), r00 = add(r0, r0);
+    const __m128i means = meanSamples<7>(add(r00, r00), add(add(s, add(d17, d35)), add(e, e)));
+    store<int16_t>(dst, _mm_extract_epi16(means, 0));
+    store<int16_t>(rowAt(dst, step, 1), _mm_extract_epi16(means, 4));
 }
 
 }  // namespace kro::KRO_VARIANT::jpeg
