@@ -37,15 +37,18 @@ inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
     for (int part = 0; part < 4; part++) {
         __m128i isSmall[2];
         for (int i = 0; i < 2; i++) {
-            const __m128i magnitude = _mm_abs_epi16(load16Bytes(pCoeffs + 16 * part + 8 * i));
-            isSmall[i] = _mm_cmpeq_epi16(_mm_srl_epi16(magnitude, _mm_cvtsi32_si128(shift)), _mm_setzero_si128());
+            __m128i v = load16Bytes(pCoeffs + 16 * part + 8 * i);
+            if (shift != 0) v = _mm_srl_epi16(_mm_abs_epi16(v), _mm_cvtsi32_si128(shift));
+            isSmall[i] = _mm_cmpeq_epi16(v, _mm_setzero_si128());
         }
         small[part] = _mm_packs_epi16(isSmall[0], isSmall[1]);
     }
     for (int k = 0; k < 4; k++) {
         __m128i ordered = _mm_setzero_si128();
-        for (int part = 0; part < 4; part++)
+        for (int part = 0; part < 4; part++) {
+            if (k - part == 3 || part - k == 3) continue;  // nothing of the first part comes last, or the reverse
             ordered = _mm_or_si128(ordered, _mm_shuffle_epi8(small[part], load16Bytes(kZigzagShuffle.place[k][part])));
+        }
         mask |= static_cast<uint64_t>(_mm_movemask_epi8(ordered)) << (16 * k);
     }
     return ~mask;
