@@ -96,8 +96,9 @@ class SuffixSorter {
     }
 
     // Places the falling suffixes, from the smallest, then the rising ones, from the greatest: each from the one that
-    // starts a symbol later. A suffix that has none of the same kind before it is entered as ~p, so that no later step
-    // looks that up. With valleysOnly, the valleys are left as ~p and all others as -1 or more.
+    // starts a symbol later. A suffix that has none of the same kind before it is entered as ~p, which the pass skips;
+    // the first pass turns what it skipped for the second. With valleysOnly, the valleys are left as ~p and all others
+    // as -1 or more.
     template <bool valleysOnly>
     void induce() {
         const auto before = [&](int p) { return text[p - (p > 0)]; };
