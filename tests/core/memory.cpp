@@ -15,7 +15,11 @@ ALL_VARIANTS_OF(FillWords16)
 ALL_VARIANTS_OF(FillWords32)
 ALL_VARIANTS_OF(FillWords64)
 ALL_VARIANTS_OF(FillWords128)
+ALL_VARIANTS_OF(ZeroBytesChecked)
 ALL_VARIANTS_OF(CopyBytesChecked)
+ALL_VARIANTS_OF(FillBytesChecked)
+ALL_VARIANTS_OF(FillWords16Checked)
+ALL_VARIANTS_OF(FillWords32Checked)
 ALL_VARIANTS_OF(FillWords64Checked)
 
 TEST(Memory, BlocksAreAlignedAndBounded) {
@@ -66,5 +70,11 @@ TEST(Memory, RunsAreFilledAndCopied) {
         EXPECT_EQ(word, 0u);
         EXPECT_EQ(CopyBytesCheckedOf[variant](&low, &word, 8), kroStatusOk);
         EXPECT_EQ(word, low);
+        EXPECT_EQ(FillWords32CheckedOf[variant](1, &word, 2), kroStatusOk);
+        EXPECT_EQ(FillWords16CheckedOf[variant](2, &word, 1), kroStatusOk);
+        EXPECT_EQ(word, 0x0000000100000002u);
+        EXPECT_EQ(FillBytesCheckedOf[variant](3, &word, 8), kroStatusOk);
+        EXPECT_EQ(ZeroBytesCheckedOf[variant](&word, 7), kroStatusOk);
+        EXPECT_EQ(word, uint64_t{3} << 56);
     });
 }

@@ -39,22 +39,27 @@ KroStatus resizeBytes(const ResizeCall &call) {
                 if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
             }
             return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
+        case kroInterCubic:
+        case kroInterCubicBSpline:
+        case kroInterCubicCatmullRom:
+        case kroInterCubicB05C03:
+            if constexpr (!kWide)
+                return resizeInterpolated<L, Cubic>(src, dst, x, y, weightBuilderOf(call.interpolation), work);
+            break;
         case kroInterLanczos:
-            return resizeInterpolated<L, Lanczos>(src, dst, x, y, BuildLanczosWeights, work);
-        default:
-            return resizeInterpolated<L, Cubic>(src, dst, x, y, weightBuilderOf(call.interpolation), work);
+            if constexpr (!kWide) return resizeInterpolated<L, Lanczos>(src, dst, x, y, BuildLanczosWeights, work);
+            break;
     }
+    // Without vectors the plain kernels are as good, where results aren't the same anyway.
+    return resizeThroughTable(call);
 }
 
 }  // namespace
 
 KroStatus ResizeSqrPixelMain(const ResizeCall &call) {
-    const int32_t method = call.interpolation;
     if (call.planar) return resizePlanes(call, ResizeSqrPixelMain);
-    if (method == kroInterSuper) return superSample(call);
-    // Without vectors the plain kernels are as good, where results aren't the same anyway.
-    const bool isPlain = kWide && method != kroInterNearest && method != kroInterLinear;
-    if (call.dataType != kResize8u || call.pixelStride != call.channels || isPlain) return resizeThroughTable(call);
+    if (call.interpolation == kroInterSuper) return superSample(call);
+    if (call.dataType != kResize8u || call.pixelStride != call.channels) return resizeThroughTable(call);
     return (call.channels == 1 ? resizeBytes<1> : call.channels == 3 ? resizeBytes<3> : resizeBytes<4>)(call);
 }
 

@@ -440,3 +440,26 @@ TEST(Resamplers, CopyWords) {
     EXPECT_EQ(kro::CopyWords16(nullptr, words, 0), kroStatusNullPointer);
     EXPECT_EQ(kro::CopyWords32(words, words, 0), kroStatusBadSize);
 }
+
+TEST(Resamplers, LeaveUnknownMethodsAndTypesAlone) {
+    forEachVariant([](int variant) {
+        const uint8_t src[64 * 8] = {};
+        Guarded<uint8_t> dst(64 * 8);
+        dst.fillRandom(1, 255);
+        const std::vector<uint8_t> before(dst.data(), dst.data() + dst.size());
+        kro::ResizeCall call = {};
+        call.pSrc = src, call.pDst = dst.data();
+        call.srcWidth = call.srcHeight = call.dstWidth = call.dstHeight = 8;
+        call.srcStep = call.dstStep = 64;
+        call.invXFactor = call.invYFactor = call.factorProduct = 1;
+        call.pixelStride = call.channels = 1;
+        for (const int type : {0, 1, 2, 3, 4, 5})
+            for (const int method : {0, 3, 9, 17}) {
+                call.dataType = static_cast<kro::ResizeDataType>(type);
+                call.interpolation = method;
+                EXPECT_EQ(kro::resamplers(variant).ResizeSqrPixelMain(call), kroStatusOk);
+                EXPECT_EQ(kro::resamplers(variant).ResizeSqrPixelAntialias(call), kroStatusOk);
+            }
+        EXPECT_EQ(std::memcmp(dst.data(), before.data(), before.size()), 0);
+    });
+}
