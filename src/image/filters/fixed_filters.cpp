@@ -1,3 +1,4 @@
+// The exported filters of 8-bit images: checks, then a driver.
 #include "image/filters/filter_drivers.h"
 #include "image/filters/masks.h"
 

@@ -1,3 +1,4 @@
+// 3x3 dilation and erosion in place: a row of results needs the largest or smallest of three pixels in three rows.
 #include "image/filters/morphology.h"
 
 #include "image/filters/filter_rows.h"

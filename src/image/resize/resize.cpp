@@ -1,3 +1,5 @@
+// The exported resizing functions: their checks, the rectangle of pixels that is wholly written, the size of the work
+// buffer, and the pixels around the rectangle. The resamplers do the rest.
 #include "image/common/rounding.h"
 #include "image/resize/curves.h"
 #include "image/resize/frame.h"
