@@ -71,6 +71,10 @@ inline RowPair numbers(int v) { return _mm256_set1_epi32(v); }
 inline RowPair numbers(int a, int b) { return _mm256_setr_epi32(a, a, a, a, b, b, b, b); }
 inline __m128i first(RowPair v) { return _mm256_castsi256_si128(v); }
 inline __m128i second(RowPair v) { return _mm256_extracti128_si256(v, 1); }
+template <int n>
+inline RowPair shuffle_epi32(RowPair a, RowPair b) {
+    return _mm256_castps_si256(_mm256_shuffle_ps(_mm256_castsi256_ps(a), _mm256_castsi256_ps(b), n));
+}
 #define KRO_OF_PAIRS(operation) \
     inline RowPair operation(RowPair a, RowPair b) { return _mm256_##operation(a, b); }
 #define KRO_OF_PAIR(operation)            \
@@ -89,6 +93,13 @@ inline RowPair numbers(int v) { return {_mm_set1_epi32(v), _mm_set1_epi32(v)}; }
 inline RowPair numbers(int a, int b) { return {_mm_set1_epi32(a), _mm_set1_epi32(b)}; }
 inline __m128i first(RowPair v) { return v.a; }
 inline __m128i second(RowPair v) { return v.b; }
+template <int n>
+inline RowPair shuffle_epi32(RowPair a, RowPair b) {
+    const auto shuffle = [](__m128i x, __m128i y) {
+        return _mm_castps_si128(_mm_shuffle_ps(_mm_castsi128_ps(x), _mm_castsi128_ps(y), n));
+    };
+    return {shuffle(a.a, b.a), shuffle(a.b, b.b)};
+}
 #define KRO_OF_PAIRS(operation) \
     inline RowPair operation(RowPair a, RowPair b) { return {_mm_##operation(a.a, b.a), _mm_##operation(a.b, b.b)}; }
 #define KRO_OF_PAIR(operation)                                     \
@@ -162,6 +173,12 @@ struct alignas(16) RowWeights {
 template <int pair>
 inline RowPair weighted(RowPair x, const RowWeights &weights) {
     return madd_epi16(shuffle_epi32<pair * 0x55>(x), loadTwice(weights.pair[pair]));
+}
+
+// The same for two rows: two sums of x, then two of y.
+template <int pair>
+inline RowPair weighted(RowPair x, RowPair y, const RowWeights &weights) {
+    return madd_epi16(shuffle_epi32<pair * 0x55>(x, y), loadTwice(weights.pair[pair]));
 }
 
 // Rows 0 and 4, 1 and 7, 2 and 6, 3 and 5 share weights: the cosine of k * pi / 16, times that of 4, 1, 2 or 3 * pi /
@@ -291,12 +308,12 @@ inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
 
 // The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror. They are
 // the row's first weight times sqrt(2) and the mean of the input's cosine over the samples.
-constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8]) {
+constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8], const int (&lane)[4] = {0, 1, 2, 3}) {
     RowWeights w = {};
     for (int i = 0; i < 8; i++) {
         const int sign = i % 2 ? -1 : 1;
         const int outputs[4] = {a[i], b[i], sign * b[i], sign * a[i]};
-        for (int j = 0; j < 4; j++) w.pair[i / 2][2 * j + i % 2] = static_cast<int16_t>(outputs[j]);
+        for (int j = 0; j < 4; j++) w.pair[i / 2][2 * lane[j] + i % 2] = static_cast<int16_t>(outputs[j]);
     }
     return w;
 }
@@ -327,9 +344,8 @@ inline void halfRows(const Block &b, __m128i (&r)[8]) {
 }
 
 // Samples from the even and odd part of the column pass: first the sums, then the differences.
-template <int shift>
 inline __m128i meanSamples(__m128i even, __m128i odd) {
-    const __m128i sums = _mm_srai_epi16(add(even, odd), shift), differences = _mm_srai_epi16(sub(even, odd), shift);
+    const __m128i sums = _mm_srai_epi16(add(even, odd), 6), differences = _mm_srai_epi16(sub(even, odd), 6);
     return _mm_xor_si128(_mm_packs_epi16(sums, differences), _mm_set1_epi8(-128));
 }
 
@@ -345,64 +361,51 @@ inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) 
     // Two output rows in a register, from here on.
     const auto rows = [](__m128i a, __m128i b) { return _mm_unpacklo_epi64(a, b); };
     const __m128i inner = times<kCos4>(rows(add(d, difference), sub(d, difference)));
-    const __m128i means = meanSamples<6>(rows(add(r0, e), sub(r0, e)), add(inner, rows(s, sum)));
+    const __m128i means = meanSamples(rows(add(r0, e), sub(r0, e)), add(inner, rows(s, sum)));
     store4Bytes(dst, means);
     store4Bytes(rowAt(dst, step, 1), _mm_srli_si128(means, 4));
     store4Bytes(rowAt(dst, step, 2), _mm_srli_si128(means, 12));
     store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
 }
 
-// The same weights for the two means that a row has at a quarter of the width: the odd inputs change their sign from the
-// left one to the right one. Inputs 2, 4 and 6 average to nothing.
-constexpr int16_t kQuarterRow0[2][8] = {{16384, 14846, 0, -5213, 0, 3483, 0, -2953},
-                                        {16384, -14846, 0, 5213, 0, -3483, 0, 2953}};
+// Those of the two means that a row has at a quarter of the width, for two rows. Inputs 2, 4 and 6 average to nothing.
+constexpr RowWeights quarterWeights(const int (&x)[8], const int (&y)[8]) { return meanWeights(x, y, {0, 2, 3, 1}); }
 
-// Those of rows 1 and 3, then 5 and 7, by pairs of inputs as the rows are unpacked: inputs 0 to 3 for the left mean and
-// for the right one, and inputs 4 to 7.
-alignas(32) constexpr int16_t kQuarterOddRows[3][16] = {
-    {22725, 20592, 19266, 17457, 0, -7231, 0, -6130, 19266, 17457, 22725, 20592, 0, -6130, 0, -7231},
-    {22725, -20592, 19266, -17457, 0, 7231, 0, 6130, 19266, -17457, 22725, -20592, 0, 6130, 0, 7231},
-    {0, 4832, 0, 4096, 0, -4096, 0, -3472, 0, 4096, 0, 4832, 0, -3472, 0, -4096}};
+constexpr RowWeights kQuarterRow0 = quarterWeights({16384, 14846, 0, -5213, 0, 3483, 0, -2953}, {});
+constexpr RowWeights kQuarterOddRows =
+    quarterWeights({22725, 20592, 0, -7231, 0, 4832, 0, -4096}, {19266, 17457, 0, -6130, 0, 4096, 0, -3472});
 
-// Both means of row 0 in the first lanes.
-inline __m128i quarterRow0(__m128i row) {
-    const __m128i left = _mm_madd_epi16(row, load16Bytes(kQuarterRow0[0]));
-    const __m128i right = _mm_madd_epi16(row, load16Bytes(kQuarterRow0[1]));
-    const __m128i halves = _mm_add_epi32(_mm_unpacklo_epi32(left, right), _mm_unpackhi_epi32(left, right));
-    const __m128i sums = _mm_add_epi32(halves, _mm_srli_si128(halves, 8));
-    const __m128i means = _mm_srai_epi32(_mm_add_epi32(sums, _mm_set1_epi32(65536 + 1536)), 12);
-    return _mm_packs_epi32(means, means);
+inline RowPair quarterRows(RowPair x, RowPair y, const RowWeights &weights, RowPair rounders) {
+    const RowPair left = add_epi32(weighted<0>(x, y, weights), weighted<1>(x, y, weights));
+    const RowPair right = add_epi32(weighted<2>(x, y, weights), weighted<3>(x, y, weights));
+    const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, rounders), right));
+    return packs_epi32(sum, sum);
 }
 
-// Both means of rows 1, 3, 5 and 7, one behind the other.
-inline __m128i quarterOddRows(const Block &b) {
-    const RowPair r15 = joined(b.row[1], b.row[5]), r37 = joined(b.row[3], b.row[7]);
-    const RowPair first4 = unpacklo_epi32(r15, r37), last4 = unpackhi_epi32(r15, r37);
-    const RowPair rest = madd_epi16(last4, loadPair(kQuarterOddRows[2]));
-    const RowPair left = add_epi32(madd_epi16(first4, loadPair(kQuarterOddRows[0])), rest);
-    const RowPair right = sub_epi32(madd_epi16(first4, loadPair(kQuarterOddRows[1])), rest);
-    const RowPair sums = add_epi32(unpacklo_epi32(left, right), unpackhi_epi32(left, right));
-    alignas(32) constexpr int32_t rounders[8] = {5802, 5802, 3408, 3408, 910, 910, 746, 746};  // as above
-    const RowPair means = srai_epi32<12>(add_epi32(sums, loadPair(rounders)));
-    return _mm_packs_epi32(first(means), second(means));
+// Two samples from their sums at 128 times the size. Twice a sum saturates, which leaves the sample in its upper half.
+inline uint16_t quarterSamples(__m128i sums) {
+    const uint32_t doubled = _mm_cvtsi128_si32(add(sums, sums)) ^ 0x80008000;
+    return (doubled >> 8 & 0xFF) | (doubled >> 16 & 0xFF00);
 }
 
 // The block's samples at a quarter of its width and height, each the mean of the 16 that it covers. Rows 2, 4 and 6
 // average to nothing.
 inline void DCT8x8To2x2InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
-    const __m128i r0 = quarterRow0(b.row[0]), r1357 = quarterOddRows(b);
-    // All odd rows times their tangents; those of 16 bits take the value once more.
-    const __m128i tangents = _mm_setr_epi16(kTan1, kTan1, kTan3, kTan3, kTan3, kTan3, kTan1, kTan1);
-    const __m128i more = _mm_and_si128(r1357, _mm_srai_epi16(tangents, 15));
-    const __m128i t1357 = add(_mm_mulhi_epi16(r1357, tangents), more);
-    // As in OddRows, in the first lanes.
-    const __m128i r7531 = _mm_shuffle_epi32(r1357, 0x1B), t7531 = _mm_shuffle_epi32(t1357, 0x1B);
-    const __m128i s17 = add(r1357, t7531), s35 = _mm_srli_si128(s17, 4);
-    const __m128i d17 = sub(t1357, r7531), d35 = _mm_srli_si128(sub(r1357, t7531), 8);
-    const __m128i s = add(s35, s17), e = times<kCos4>(sub(s17, s35)), r00 = add(r0, r0);
-    const __m128i means = meanSamples<7>(add(r00, r00), add(add(s, add(d17, d35)), add(e, e)));
-    store<int16_t>(dst, _mm_extract_epi16(means, 0));
-    store<int16_t>(rowAt(dst, step, 1), _mm_extract_epi16(means, 4));
+    const RowPair row0 = twice(b.row[0]), rows17 = joined(b.row[1], b.row[7]), rows35 = joined(b.row[3], b.row[5]);
+    alignas(32) static constexpr int32_t rounders[8] = {5802, 5802, 3408, 3408, 746, 746, 910, 910};  // as above
+    const RowPair r1735 = quarterRows(rows17, rows35, kQuarterOddRows, loadPair(rounders));
+    __m128i r[8];
+    r[0] = first(quarterRows(row0, row0, kQuarterRow0, numbers(65536 + 1536)));
+    r[1] = first(r1735);
+    r[3] = _mm_srli_si128(r[1], 4);
+    r[7] = second(r1735);
+    r[5] = _mm_srli_si128(r[7], 4);
+    const OddRows o = oddRows(r);
+    const __m128i s = add(o.s17, o.s35), d = times<kCos4>(sub(o.s17, o.s35));
+    const __m128i odd = add(add(s, add(o.d17, o.d35)), add(d, d));
+    const __m128i r00 = add(r[0], r[0]), even = add(r00, r00);
+    store(dst, quarterSamples(add(even, odd)));
+    store(rowAt(dst, step, 1), quarterSamples(sub(even, odd)));
 }
 
 }  // namespace kro::KRO_VARIANT::jpeg
