@@ -1,7 +1,7 @@
 // Between one interleaved array and an array a channel, with a conversion on the way. The arrays must not overlap.
 //
 // Neighbouring channels are moved in groups of four, then of two and one: for each position a group is one run of
-// samples in the interleaved array. Samples of 32 bits that stay as they are go by tiles of four positions.
+// samples in the interleaved array. Samples of 16 and 32 bits that stay as they are go by tiles of four positions.
 #pragma once
 
 #include "simd/registers.h"
@@ -44,7 +44,37 @@ struct Copy {
 
 #if KRO_SIMD
 template <class S, class F>
-constexpr bool kByTiles = sizeof(S) == 4 && std::is_same_v<F, Copy>;
+constexpr bool kByTiles = (sizeof(S) == 2 || sizeof(S) == 4) && std::is_same_v<F, Copy>;
+
+// 4, 8 or 16 bytes of a tile's row.
+template <ptrdiff_t bytes>
+constexpr auto loadPart = bytes == 16  ? load16Bytes
+                          : bytes == 8 ? load8Bytes
+                                       : load4Bytes;
+template <ptrdiff_t bytes>
+constexpr auto storePart = bytes == 16  ? store16Bytes
+                           : bytes == 8 ? store8Bytes
+                                        : store4Bytes;
+
+// Rows of four samples become columns.
+template <ptrdiff_t bytes>
+inline void transpose(__m128i (&row)[4]) {
+    const __m128i a = row[0], b = row[1], c = row[2], d = row[3];
+    if constexpr (bytes == 4) {
+        const __m128i ab0 = _mm_unpacklo_epi32(a, b), cd0 = _mm_unpacklo_epi32(c, d);
+        const __m128i ab2 = _mm_unpackhi_epi32(a, b), cd2 = _mm_unpackhi_epi32(c, d);
+        row[0] = _mm_unpacklo_epi64(ab0, cd0);
+        row[1] = _mm_unpackhi_epi64(ab0, cd0);
+        row[2] = _mm_unpacklo_epi64(ab2, cd2);
+        row[3] = _mm_unpackhi_epi64(ab2, cd2);
+    } else {
+        const __m128i ab = _mm_unpacklo_epi16(a, b), cd = _mm_unpacklo_epi16(c, d);
+        row[0] = _mm_unpacklo_epi32(ab, cd);
+        row[1] = _mm_srli_si128(row[0], 8);
+        row[2] = _mm_unpackhi_epi32(ab, cd);
+        row[3] = _mm_srli_si128(row[2], 8);
+    }
+}
 
 // Groups of more than two channels in all. Inlined, the loops would run short of registers.
 template <ptrdiff_t size, class T>
@@ -55,25 +85,14 @@ __attribute__((noinline)) void interleaveTiles(const T *const *ppSrc, ptrdiff_t 
     ptrdiff_t i = 0;
     if constexpr (size > 1) {
         for (; i + 4 <= length; i += 4, dst += 4 * channels) {
-            const __m128i a = load16Bytes(src[0] + i), b = load16Bytes(src[1] + i);
-            const __m128i ab0 = _mm_unpacklo_epi32(a, b), ab2 = _mm_unpackhi_epi32(a, b);
-            if constexpr (size == 2) {
-                store8Bytes(dst, ab0);
-                store8Bytes(dst + channels, _mm_srli_si128(ab0, 8));
-                store8Bytes(dst + 2 * channels, ab2);
-                store8Bytes(dst + 3 * channels, _mm_srli_si128(ab2, 8));
-            } else {
-                const __m128i c = load16Bytes(src[2] + i), d = load16Bytes(src[3] + i);
-                const __m128i cd0 = _mm_unpacklo_epi32(c, d), cd2 = _mm_unpackhi_epi32(c, d);
-                store16Bytes(dst, _mm_unpacklo_epi64(ab0, cd0));
-                store16Bytes(dst + channels, _mm_unpackhi_epi64(ab0, cd0));
-                store16Bytes(dst + 2 * channels, _mm_unpacklo_epi64(ab2, cd2));
-                store16Bytes(dst + 3 * channels, _mm_unpackhi_epi64(ab2, cd2));
-            }
+            __m128i tile[4] = {};
+            for (ptrdiff_t k = 0; k < size; k++) tile[k] = loadPart<4 * sizeof(T)>(src[k] + i);
+            transpose<sizeof(T)>(tile);
+            for (ptrdiff_t k = 0; k < 4; k++) storePart<size * sizeof(T)>(dst + k * channels, tile[k]);
         }
     }
     for (; i < length; i++, dst += channels)
-        for (ptrdiff_t k = 0; k < size; k++) store(dst + k, load<int32_t>(src[k] + i));
+        for (ptrdiff_t k = 0; k < size; k++) store(dst + k, load<T>(src[k] + i));
 }
 
 template <ptrdiff_t size, class T>
@@ -83,22 +102,15 @@ __attribute__((noinline)) void deinterleaveTiles(const T *src, ptrdiff_t channel
     for (ptrdiff_t k = 0; k < size; k++) dst[k] = ppDst[k] + start;
     ptrdiff_t i = 0;
     if constexpr (size > 1) {
-        constexpr auto loadRow = size == 2 ? load8Bytes : load16Bytes;
         for (; i + 4 <= length; i += 4, src += 4 * channels) {
-            const __m128i a = loadRow(src), b = loadRow(src + channels);
-            const __m128i c = loadRow(src + 2 * channels), d = loadRow(src + 3 * channels);
-            const __m128i ab0 = _mm_unpacklo_epi32(a, b), cd0 = _mm_unpacklo_epi32(c, d);
-            store16Bytes(dst[0] + i, _mm_unpacklo_epi64(ab0, cd0));
-            store16Bytes(dst[1] + i, _mm_unpackhi_epi64(ab0, cd0));
-            if constexpr (size == 4) {
-                const __m128i ab2 = _mm_unpackhi_epi32(a, b), cd2 = _mm_unpackhi_epi32(c, d);
-                store16Bytes(dst[2] + i, _mm_unpacklo_epi64(ab2, cd2));
-                store16Bytes(dst[3] + i, _mm_unpackhi_epi64(ab2, cd2));
-            }
+            __m128i tile[4];
+            for (ptrdiff_t k = 0; k < 4; k++) tile[k] = loadPart<size * sizeof(T)>(src + k * channels);
+            transpose<sizeof(T)>(tile);
+            for (ptrdiff_t k = 0; k < size; k++) storePart<4 * sizeof(T)>(dst[k] + i, tile[k]);
         }
     }
     for (; i < length; i++, src += channels)
-        for (ptrdiff_t k = 0; k < size; k++) store(dst[k] + i, load<int32_t>(src + k));
+        for (ptrdiff_t k = 0; k < size; k++) store(dst[k] + i, load<T>(src + k));
 }
 
 #endif
