@@ -36,14 +36,16 @@ template <class T, class Rows>
 bool doublePixels(Image<const T> src, Image<T> dst, const Axis &x, int height, Rows row) {
     const double left = x.begin * x.scale + x.shift;
     const int count = x.count / 2;
-    if (x.scale != 0.5 || x.count % 2 || count < 4 || !isWhole(left) || left < 0 || left + count > x.size) return false;
+    if (x.scale != 0.5 || x.count % 2 || count < 8 || !isWhole(left) || left < 0 || left + count > x.size) return false;
     for (int i = 0; i < height; i++) {
         const char *from = reinterpret_cast<const char *>(src.row(row(i))) + 4 * static_cast<ptrdiff_t>(left);
         char *to = reinterpret_cast<char *>(dst.row(i));
-        forEachRun<16>(ptrdiff_t{4} * count, [=](ptrdiff_t k) {
-            const __m128i pixels = load16Bytes(from + k);
-            store16Bytes(to + 2 * k, _mm_unpacklo_epi32(pixels, pixels));
-            store16Bytes(to + 2 * k + 16, _mm_unpackhi_epi32(pixels, pixels));
+        forEachRun<32>(ptrdiff_t{4} * count, [=](ptrdiff_t run) {
+            for (ptrdiff_t k = run; k < run + 32; k += 16) {
+                const __m128i pixels = load16Bytes(from + k);
+                store16Bytes(to + 2 * k, _mm_unpacklo_epi32(pixels, pixels));
+                store16Bytes(to + 2 * k + 16, _mm_unpackhi_epi32(pixels, pixels));
+            }
         });
     }
     return true;
