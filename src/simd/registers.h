@@ -23,7 +23,6 @@ inline void store4Bytes(void *p, __m128i v) { store<int32_t>(p, _mm_cvtsi128_si3
 
 // Unsigned bytes and words to the next size.
 inline __m128i widenLow8u(__m128i v) { return _mm_unpacklo_epi8(v, _mm_setzero_si128()); }
-inline __m128i widenHigh8u(__m128i v) { return _mm_unpackhi_epi8(v, _mm_setzero_si128()); }
 inline __m128i widenLow16u(__m128i v) { return _mm_unpacklo_epi16(v, _mm_setzero_si128()); }
 inline __m128i widenHigh16u(__m128i v) { return _mm_unpackhi_epi16(v, _mm_setzero_si128()); }
 
@@ -33,17 +32,6 @@ inline __m128i widenLow8uTwice(__m128i v) {
     return _mm_cvtepu8_epi32(v);
 #else
     return widenLow16u(widenLow8u(v));
-#endif
-}
-
-// The low 32 bits of each product.
-inline __m128i multiply32(__m128i a, __m128i b) {
-#ifdef __SSE4_1__
-    return _mm_mullo_epi32(a, b);
-#else
-    const __m128i even = _mm_mul_epu32(a, b);
-    const __m128i odd = _mm_mul_epu32(_mm_srli_epi64(a, 32), _mm_srli_epi64(b, 32));
-    return _mm_unpacklo_epi32(_mm_shuffle_epi32(even, 0x08), _mm_shuffle_epi32(odd, 0x08));
 #endif
 }
 
