@@ -18,7 +18,7 @@ template <class Symbol>
 class SuffixSorter {
   public:
     // `ends` has room for each symbol below `alphabet`, and for length / 2. `keptEnds`, which may be null, has room for
-    // each symbol and saves counting them again.
+    // each symbol and saves counting them again. The symbol before the text is read, but doesn't matter.
     SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds)
         : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds) {
         if (keptEnds) countEnds(keptEnds);
@@ -101,7 +101,7 @@ class SuffixSorter {
     // as -1 or more.
     template <bool valleysOnly>
     void induce() {
-        const auto before = [&](int p) { return text[p - (p > 0)]; };
+        const auto before = [&](int p) { return text[p - 1]; };
         const auto placeFalling = [&](int p) {
             const int symbol = text[p];
             order[ends[symbol]++] = static_cast<int16_t>(p ^ -(before(p) < symbol));
@@ -178,19 +178,21 @@ class SuffixSorter {
     uint16_t *const ends, *const keptEnds;
 };
 
-// Where the smallest of all rotations starts in a block that stands there twice. The best one so far is compared with
-// the next: the greater one drops out, and with it those that start in what both have in common.
+// Where the smallest of all rotations starts in a block that stands there twice, and a word's length on. The best one so
+// far is compared with the next: the greater one drops out, and with it those that start in what both have in common.
 int findLeastRotation(const uint8_t *twice, int length) {
+    const auto wordAt = [=](int p) { return bigEndian(load<size_t>(twice + p)); };
     int best = 0;
-    for (int next = 1; next < length;) {
+    for (int next = 1; next < length; next++) {
+        if (wordAt(next) > wordAt(best)) continue;
         int equal = 0;
-        while (equal < length && twice[best + equal] == twice[next + equal]) equal++;
-        if (equal == length) break;
-        if (twice[best + equal] < twice[next + equal]) {
-            next += equal + 1;
+        while (equal < length && wordAt(best + equal) == wordAt(next + equal)) equal += sizeof(size_t);
+        if (equal >= length) break;
+        if (wordAt(best + equal) < wordAt(next + equal)) {
+            next += equal;
         } else {
             best = std::max(next, best + equal + 1);
-            next = best + 1;
+            next = best;
         }
     }
     return best;
@@ -215,18 +217,20 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     if (len < 1 || len > kMaxBlock) return kroStatusBadSize;
     uint16_t *const ends = alignTables(pWork);
     int16_t *const order = reinterpret_cast<int16_t *>(ends + std::max(256, len / 2));
-    uint8_t *const text = reinterpret_cast<uint8_t *>(order + len);
+    uint8_t *const text = reinterpret_cast<uint8_t *>(order + len) + 1;
     // From its least rotation on, the block's suffixes sort like its rotations.
     uint8_t *const twice = reinterpret_cast<uint8_t *>(order);
     CopyBytes(pSrc, twice, len);
     CopyBytes(pSrc, twice + len, len);
+    for (size_t i = 0; i < sizeof(size_t); i++) twice[2 * len + i] = twice[len + i];
     const int start = findLeastRotation(twice, len), unrotated = start ? len - start : 0;
     CopyBytes(twice + start, text, len);
+    text[-1] = text[len - 1];
     uint16_t keptEnds[256];
     SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];
-        pDst[row] = text[p ? p - 1 : len - 1];
+        pDst[row] = text[p - 1];
         if (p == unrotated) *pIndex = row;
     }
     return kroStatusOk;
