@@ -1,4 +1,4 @@
-// The Burrows-Wheeler transform of small blocks. All tables live in the caller's work area, in 16-bit values.
+// The Burrows-Wheeler transform of small blocks. The large tables live in the caller's work area, in 16-bit values.
 #include <algorithm>
 
 #include "core/primitives.h"
@@ -7,77 +7,184 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-constexpr int kMaxBlock = 32768;
+constexpr int kMaxBlock = 32768, kMarkBits = 8 * sizeof(size_t);
 
 // Sorts the suffixes of a text in linear time, by induced sorting (Nong, Zhang and Chan, 2009).
 //
 // A suffix is rising if it's smaller than the one that starts a byte later, otherwise falling. In `order`, the suffixes
 // that start with one symbol lie together, falling ones first. A valley is a rising suffix with a falling one before
 // it: once the valleys are in order, two passes put all others in their places.
+//
+// A stretch of text reaches from one valley to the next. The stretches' ranks make a shorter text, whose suffixes sort
+// like the valleys.
 template <class Symbol>
 class SuffixSorter {
   public:
     // `ends` has room for each symbol below `alphabet`, and for length / 2. `keptEnds`, which may be null, has room for
-    // each symbol and saves counting them again. The symbol before the text is read, but doesn't matter.
-    SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds)
-        : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds) {
+    // each symbol and saves counting them again. `marks` has a bit for each symbol, in whole words, and as much again for
+    // the shorter texts. The symbol before the text is read, but doesn't matter.
+    SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds,
+                 size_t *marks)
+        : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds), marks(marks) {
         if (keptEnds) countEnds(keptEnds);
     }
 
     void sort() {
-        ZeroBytes(order, length * sizeof *order);
-        findEnds();
-        int valleys = 0;
-        forEachValley([&](int p) {
-            order[--ends[text[p]]] = static_cast<int16_t>(p);
-            valleys++;
-        });
-        if (valleys > 1) sortValleys(valleys);
+        markValleys();
+        if (!rankFewStretches()) rankManyStretches();
+        sortValleys();
+        placeValleys();
         induce<false>();
     }
 
   private:
-    // Puts the valleys, which lie with their symbols in any order, in the right one.
-    void sortValleys(int valleys) {
-        // Any order is enough to sort the stretches from one valley to the next.
-        induce<true>();
-        gatherValleys();
+    static constexpr int kWordSymbols = 8 / sizeof(Symbol);
 
-        // The stretches' ranks make a shorter text, whose suffixes sort like the valleys.
-        const int ranks = rankStretches(valleys);
+    // Starts with the end of the text, in the first word's lowest bit.
+    void markValleys() {
+        size_t *words = marks;
+        int rising = 0;  // or -1
+        for (int last = length - 1; last >= 0; last -= kMarkBits) {
+            size_t word = 0, bit = 1;
+            for (int p = last, end = std::max(last - kMarkBits, 0); p > end; p--, bit += bit) {
+                const int risesBefore = (text[p - 1] - text[p] + rising) >> 31;
+                word |= bit & rising & ~risesBefore;
+                rising = risesBefore;
+            }
+            *words++ = word;
+        }
+    }
+
+    // Calls f with each valley, from the last to the first, and the length of its stretch, next valley included: 1 for
+    // the last, which ends with the text and equals no other. Stops when f returns false.
+    template <class F>
+    bool forEachValley(F f) const {
+        const size_t *words = marks;
+        int next = 0;
+        for (int last = length - 1; last >= 0; last -= kMarkBits) {
+            for (size_t word = *words++; word; word &= word - 1) {
+                const int p = last - __builtin_ctzl(word);
+                if (!f(p, next ? next - p + 1 : 1)) return false;
+                next = p;
+            }
+        }
+        return true;
+    }
+
+    // Gives equal stretches equal ranks, if there are few different ones: regular texts are sorted faster that way.
+    // Leaves the ranks at the end of `order`, as the stretches follow each other in the text.
+    bool rankFewStretches() {
+        constexpr int kFew = 256, kSlotBits = 10, kSlots = 1 << kSlotBits;
+        struct {
+            int16_t start, length, rank;
+        } slots[kSlots];
+        ZeroBytes(slots, sizeof slots);
+        int16_t *ranked = order + length, *const used = order;
+        ranks = 0;
+        const bool areFew = forEachValley([&](int p, int n) {
+            int i = hash(text + p, n) >> (64 - kSlotBits);
+            while (slots[i].start && !(slots[i].length == n && equalStretches(text + slots[i].start, text + p, n)))
+                i = (i + 1) % kSlots;
+            *--ranked = static_cast<int16_t>(i);
+            if (slots[i].start) return true;
+            slots[i] = {static_cast<int16_t>(p), static_cast<int16_t>(n), 0};
+            used[ranks++] = static_cast<int16_t>(i);
+            return ranks <= kFew;
+        });
+        if (!areFew) return false;
+        valleys = static_cast<int>(order + length - ranked);
+        // Different stretches sort like the suffixes that start with them.
+        std::sort(used, used + ranks, [&](int a, int b) {
+            const Symbol *const end = text + length;
+            return std::lexicographical_compare(text + slots[a].start, end, text + slots[b].start, end);
+        });
+        for (int i = 0; i < ranks; i++) slots[used[i]].rank = static_cast<int16_t>(i);
+        for (int i = 0; i < valleys; i++) ranked[i] = slots[ranked[i]].rank;
+        return true;
+    }
+
+    static uint64_t hash(const Symbol *a, int n) {
+        constexpr uint64_t kMultiplier = 0x9E3779B97F4A7C15;  // 2^64 divided by the golden ratio
+        uint64_t h = n;
+        for (; n > kWordSymbols; n -= kWordSymbols, a += kWordSymbols) h = (h ^ load<uint64_t>(a)) * kMultiplier;
+        return (h ^ lastWord(a, n)) * kMultiplier;
+    }
+
+    // Most take no more than 8 bytes.
+    static bool equalStretches(const Symbol *a, const Symbol *b, int n) {
+        for (; n > kWordSymbols; n -= kWordSymbols, a += kWordSymbols, b += kWordSymbols)
+            if (load<uint64_t>(a) != load<uint64_t>(b)) return false;
+        return lastWord(a, n) == lastWord(b, n);
+    }
+
+    // What is read behind the n symbols still lies in the work area.
+    static uint64_t lastWord(const Symbol *a, int n) {
+        return load<uint64_t>(a) << (kWordSymbols - n) * 8 * sizeof(Symbol);
+    }
+
+    // The same for any number of different stretches.
+    void rankManyStretches() {
+        // To sort the stretches, it's enough if the valleys are in order by their first symbols.
+        ZeroBytes(order, length * sizeof *order);
+        findEnds();
+        valleys = 0;
+        forEachValley([&](int p, int) {
+            order[--ends[text[p]]] = static_cast<int16_t>(p);
+            valleys++;
+            return true;
+        });
+        induce<true>();
+        rankSortedStretches();
+    }
+
+    void rankSortedStretches() {
+        // Valleys are never neighbours, so half their positions will do.
+        int16_t *const lengths = order, *const lengthsEnd = lengths + (length + 1) / 2;
+        FillWords16(0xFFFF, lengths, lengthsEnd - lengths);
+        forEachValley([&](int p, int n) {
+            lengths[p / 2] = static_cast<int16_t>(n);
+            return true;
+        });
+        const int16_t *const sorted = order + length - valleys;
+        ranks = 0;
+        for (int i = 0, last = 0, lastLength = 0; i < valleys; i++) {
+            const int p = sorted[i], n = lengths[p / 2];
+            ranks += n != lastLength || !equalStretches(text + p, text + last, n);
+            lengths[p / 2] = static_cast<int16_t>(ranks - 1);
+            last = p;
+            lastLength = n;
+        }
+        int16_t *ranked = order + length;
+        for (const int16_t *rank = lengthsEnd; rank-- > lengths;) {
+            ranked[-1] = *rank;
+            ranked -= *rank >= 0;
+        }
+    }
+
+    // Puts them at the front of `order`.
+    void sortValleys() {
         int16_t *const ranked = order + length - valleys;
         if (ranks < valleys)
-            SuffixSorter<int16_t>(ranked, valleys, ranks, order, ends, nullptr).sort();
+            SuffixSorter<int16_t>(ranked, valleys, ranks, order, ends, nullptr, marks + length / kMarkBits + 1).sort();
         else
             for (int i = 0; i < valleys; i++) order[ranked[i]] = static_cast<int16_t>(i);
 
         int16_t *position = order + length;
-        forEachValley([&](int p) { *--position = static_cast<int16_t>(p); });
+        forEachValley([&](int p, int) {
+            *--position = static_cast<int16_t>(p);
+            return true;
+        });
         for (int i = 0; i < valleys; i++) order[i] = position[order[i]];
+    }
+
+    // Moves them to where the rising suffixes with their first symbols end.
+    void placeValleys() {
         ZeroBytes(order + valleys, (length - valleys) * sizeof *order);
         findEnds();
         for (int i = valleys - 1; i >= 0; i--) {
             const int16_t p = order[i];
             order[i] = 0;
             order[--ends[text[p]]] = p;
-        }
-    }
-
-    // From the last to the first. Collects some before it calls f, since no processor can predict where they are.
-    template <class F>
-    void forEachValley(F f) const {
-        constexpr int kStep = 128;
-        int16_t found[kStep];
-        int rising = 0;  // or -1
-        for (int p = length - 2; p >= 0;) {
-            int count = 0;
-            for (const int end = std::max(p - kStep, -1); p > end; p--) {
-                const int risesHere = (text[p] - text[p + 1] + rising) >> 31;
-                found[count] = static_cast<int16_t>(p + 1);
-                count += risesHere - rising > 0;
-                rising = risesHere;
-            }
-            for (int i = 0; i < count; i++) f(found[i]);
         }
     }
 
@@ -97,18 +204,16 @@ class SuffixSorter {
 
     // Places the falling suffixes, from the smallest, then the rising ones, from the greatest: each from the one that
     // starts a symbol later. A suffix that has none of the same kind before it is entered as ~p, which the pass skips;
-    // the first pass turns what it skipped for the second. With valleysOnly, the valleys are left as ~p and all others
-    // as -1 or more.
+    // the first pass turns what it skipped for the second. With valleysOnly, the second moves the valleys to the end.
     template <bool valleysOnly>
     void induce() {
-        const auto before = [&](int p) { return text[p - 1]; };
         const auto placeFalling = [&](int p) {
             const int symbol = text[p];
-            order[ends[symbol]++] = static_cast<int16_t>(p ^ -(before(p) < symbol));
+            order[ends[symbol]++] = static_cast<int16_t>(p ^ -(text[p - 1] < symbol));
         };
         const auto placeRising = [&](int p) {
             const int symbol = text[p];
-            order[--ends[symbol]] = static_cast<int16_t>(p ^ -(before(p) > symbol));
+            order[--ends[symbol]] = static_cast<int16_t>(p ^ -(text[p - 1] > symbol));
         };
         findEnds();
         for (int c = alphabet - 1; c > 0; c--) ends[c] = ends[c - 1];
@@ -120,62 +225,25 @@ class SuffixSorter {
             if (p > 0) placeFalling(p - 1);
         }
         findEnds();
+        int16_t *valley = order + length - 1;
         for (int i = length - 1; i >= 0; i--) {
             const int p = order[i];
-            if (!valleysOnly) order[i] = static_cast<int16_t>(p < 0 ? ~p : p);
+            if (valleysOnly) {
+                *valley = static_cast<int16_t>(~p);
+                valley -= p < -1;
+            } else {
+                order[i] = static_cast<int16_t>(p < 0 ? ~p : p);
+            }
             if (p > 0) placeRising(p - 1);
         }
-    }
-
-    // Moves the valleys to the front.
-    void gatherValleys() {
-        int count = 0;
-        for (int i = 0; i < length; i++) {
-            const int p = ~order[i];
-            order[count] = static_cast<int16_t>(p);
-            count += p > 0;
-        }
-    }
-
-    // Most take no more than 8 bytes. What is read behind them still lies in the work area.
-    static bool equalStretches(const Symbol *a, const Symbol *b, int n) {
-        constexpr int kStep = 8 / sizeof(Symbol);
-        for (; n > kStep; n -= kStep, a += kStep, b += kStep)
-            if (load<uint64_t>(a) != load<uint64_t>(b)) return false;
-        return (load<uint64_t>(a) ^ load<uint64_t>(b)) << (kStep - n) * 8 * sizeof(Symbol) == 0;
-    }
-
-    // Gives equal stretches equal ranks and puts them at the end of `order`, as they follow each other in the text.
-    // Returns the number of ranks.
-    int rankStretches(int valleys) {
-        // First the lengths, next valley included. Valleys are never neighbours, so half their positions will do.
-        int16_t *const lengths = order + valleys, *const lengthsEnd = lengths + (length + 1) / 2;
-        FillWords16(0xFFFF, lengths, lengthsEnd - lengths);
-        int next = -1;
-        forEachValley([&](int p) {
-            lengths[p / 2] = static_cast<int16_t>(next < 0 ? 0 : next - p + 1);  // 0: ends with the text, equals none
-            next = p;
-        });
-        int ranks = 0;
-        for (int i = 0, last = 0, lastLength = -1; i < valleys; i++) {
-            const int p = order[i], n = lengths[p / 2];
-            ranks += n != lastLength || !equalStretches(text + p, text + last, n);
-            lengths[p / 2] = static_cast<int16_t>(ranks - 1);
-            last = p;
-            lastLength = n;
-        }
-        int16_t *ranked = order + length;
-        for (const int16_t *rank = lengthsEnd; rank-- > lengths;) {
-            ranked[-1] = *rank;
-            ranked -= *rank >= 0;
-        }
-        return ranks;
     }
 
     const Symbol *const text;
     const int length, alphabet;
     int16_t *const order;
     uint16_t *const ends, *const keptEnds;
+    size_t *const marks;
+    int valleys, ranks;
 };
 
 // Where the smallest of all rotations starts in a block that stands there twice, and a word's length on. The best one so
@@ -227,7 +295,8 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     CopyBytes(twice + start, text, len);
     text[-1] = text[len - 1];
     uint16_t keptEnds[256];
-    SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds).sort();
+    size_t marks[2 * kMaxBlock / kMarkBits + 16];
+    SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds, marks).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];
         pDst[row] = text[p - 1];
