@@ -33,8 +33,12 @@ class SuffixSorter {
         markValleys();
         if (!rankFewStretches()) rankManyStretches();
         sortValleys();
+        const bool steady = isSteady();
         placeValleys();
-        induce<false>();
+        if (steady)
+            induce<false, true>();
+        else
+            induce<false, false>();
     }
 
   private:
@@ -133,7 +137,7 @@ class SuffixSorter {
             valleys++;
             return true;
         });
-        induce<true>();
+        induce<true, false>();
         rankSortedStretches();
     }
 
@@ -177,6 +181,15 @@ class SuffixSorter {
         for (int i = 0; i < valleys; i++) order[i] = position[order[i]];
     }
 
+    // Whether sorted valleys mostly follow the same symbols as their neighbours: others may come once in 64 symbols of
+    // the text. An eighth of the valleys tells.
+    bool isSteady() const {
+        const auto symbolsBefore = [&](int i) { return load<uint64_t>(text + std::max(order[i] - kWordSymbols, 0)); };
+        int changes = 0;
+        for (int i = 8; i < valleys; i += 8) changes += symbolsBefore(i) != symbolsBefore(i - 1);
+        return changes <= length / 64 / 8;
+    }
+
     // Moves them to where the rising suffixes with their first symbols end.
     void placeValleys() {
         ZeroBytes(order + valleys, (length - valleys) * sizeof *order);
@@ -205,15 +218,31 @@ class SuffixSorter {
     // Places the falling suffixes, from the smallest, then the rising ones, from the greatest: each from the one that
     // starts a symbol later. A suffix that has none of the same kind before it is entered as ~p, which the pass skips;
     // the first pass turns what it skipped for the second. With valleysOnly, the second moves the valleys to the end.
-    template <bool valleysOnly>
+    //
+    // In a steady order, most suffixes go where the one before went: branches are predicted then, and save waiting for
+    // what was just stored. In others it's faster without them.
+    template <bool valleysOnly, bool steady>
     void induce() {
+        int current = 0;
+        uint16_t currentEnd = 0;
+        const auto endOf = [&](int symbol) -> uint16_t & {
+            if (!steady) return ends[symbol];
+            if (symbol != current) {
+                ends[current] = currentEnd;
+                currentEnd = ends[current = symbol];
+            }
+            return currentEnd;
+        };
+        const auto entry = [](int p, bool isLast) {
+            return static_cast<int16_t>(!steady ? p ^ -isLast : isLast ? ~p : p);
+        };
         const auto placeFalling = [&](int p) {
             const int symbol = text[p];
-            order[ends[symbol]++] = static_cast<int16_t>(p ^ -(text[p - 1] < symbol));
+            order[endOf(symbol)++] = entry(p, text[p - 1] < symbol);
         };
         const auto placeRising = [&](int p) {
             const int symbol = text[p];
-            order[--ends[symbol]] = static_cast<int16_t>(p ^ -(text[p - 1] > symbol));
+            order[--endOf(symbol)] = entry(p, text[p - 1] > symbol);
         };
         findEnds();
         for (int c = alphabet - 1; c > 0; c--) ends[c] = ends[c - 1];
@@ -225,6 +254,7 @@ class SuffixSorter {
             if (p > 0) placeFalling(p - 1);
         }
         findEnds();
+        currentEnd = ends[current];
         int16_t *valley = order + length - 1;
         for (int i = length - 1; i >= 0; i--) {
             const int p = order[i];
