@@ -7,7 +7,10 @@ namespace kro::KRO_VARIANT {
 
 namespace {
 
-constexpr int kMaxBlock = 32768, kMarkBits = 8 * sizeof(size_t);
+constexpr int kMaxBlock = 32768;
+
+using Marks = unsigned long;
+constexpr int kMarkBits = 8 * sizeof(Marks);
 
 // Sorts the suffixes of a text in linear time, by induced sorting (Nong, Zhang and Chan, 2009).
 //
@@ -24,7 +27,7 @@ class SuffixSorter {
     // each symbol and saves counting them again. `marks` has a bit for each symbol, in whole words, and as much again for
     // the shorter texts. The symbol before the text is read, but doesn't matter.
     SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds,
-                 size_t *marks)
+                 Marks *marks)
         : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds), marks(marks) {
         if (keptEnds) countEnds(keptEnds);
     }
@@ -46,10 +49,10 @@ class SuffixSorter {
 
     // Starts with the end of the text, in the first word's lowest bit.
     void markValleys() {
-        size_t *words = marks;
+        Marks *words = marks;
         int rising = 0;  // or -1
         for (int last = length - 1; last >= 0; last -= kMarkBits) {
-            size_t word = 0, bit = 1;
+            Marks word = 0, bit = 1;
             for (int p = last, end = std::max(last - kMarkBits, 0); p > end; p--, bit += bit) {
                 const int risesBefore = (text[p - 1] - text[p] + rising) >> 31;
                 word |= bit & rising & ~risesBefore;
@@ -63,10 +66,10 @@ class SuffixSorter {
     // the last, which ends with the text and equals no other. Stops when f returns false.
     template <class F>
     bool forEachValley(F f) const {
-        const size_t *words = marks;
+        const Marks *words = marks;
         int next = 0;
         for (int last = length - 1; last >= 0; last -= kMarkBits) {
-            for (size_t word = *words++; word; word &= word - 1) {
+            for (Marks word = *words++; word; word &= word - 1) {
                 const int p = last - __builtin_ctzl(word);
                 if (!f(p, next ? next - p + 1 : 1)) return false;
                 next = p;
@@ -272,7 +275,7 @@ class SuffixSorter {
     const int length, alphabet;
     int16_t *const order;
     uint16_t *const ends, *const keptEnds;
-    size_t *const marks;
+    Marks *const marks;
     int valleys, ranks;
 };
 
@@ -325,7 +328,7 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     CopyBytes(twice + start, text, len);
     text[-1] = text[len - 1];
     uint16_t keptEnds[256];
-    size_t marks[2 * kMaxBlock / kMarkBits + 16];
+    Marks marks[2 * kMaxBlock / kMarkBits + 16];
     SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds, marks).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];
