@@ -29,7 +29,7 @@ constexpr ZigzagShuffle kZigzagShuffle;
 
 #endif
 
-// The coefficients with a magnitude of at least 2^shift: bit k stands for place k of a scan.
+// The AC coefficients with a magnitude of at least 2^shift: bit k stands for place k of a scan.
 inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
     uint64_t mask = 0;
 #ifdef __SSSE3__
@@ -43,6 +43,9 @@ inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
         }
         small[part] = _mm_packs_epi16(isSmall[0], isSmall[1]);
     }
+    small[0] = _mm_or_si128(small[0], _mm_cvtsi32_si128(0xFF));  // the DC coefficient doesn't count
+    const __m128i allSmall = _mm_and_si128(_mm_and_si128(small[0], small[1]), _mm_and_si128(small[2], small[3]));
+    if (_mm_movemask_epi8(allSmall) == 0xFFFF) return 0;
     for (int k = 0; k < 4; k++) {
         __m128i ordered = _mm_setzero_si128();
         for (int part = 0; part < 4; part++) {
@@ -53,11 +56,11 @@ inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
     }
     return ~mask;
 #else
-    for (int k = 63; k >= 0; k--) {
+    for (int k = 63; k > 0; k--) {
         const int v = anyAddress(pCoeffs)[ZigzagToNaturalIndex[k]].v;
         mask = mask << 1 | ((v < 0 ? -v : v) >> shift != 0);
     }
-    return mask;
+    return mask << 1;
 #endif
 }
 

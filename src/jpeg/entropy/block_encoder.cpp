@@ -68,7 +68,7 @@ template <class Sink>
     KroStatus status = difference.size <= 8 ? sink.addSymbol(pDcTable, difference.size, difference)
                                             : sink.putSymbol(pDcTable, difference.size, difference);
     if (status) return status;
-    Places places(findSignificant(pCoeffs, 0) & bandMask(1, 63));
+    Places places(findSignificant(pCoeffs, 0));
     unsigned next = 1;
     const auto putNext = [&]() __attribute__((always_inline)) {
         const unsigned k = *places, zeros = k - next;
