@@ -45,9 +45,9 @@ class BitWriter {
 
     // The same for a value of up to 8 bits. Two of them may follow each other before they are drained.
     KroStatus addSymbol(Table *pSpec, unsigned symbol, ValueBits value = {}) {
-        const uint32_t entry = pSpec->codes[symbol];
-        if (!isLikely(entry != 0)) return kroStatusBadHuffmanTable;
-        add(static_cast<Word>(entry & 0xFFFF) << value.size | value.bits, (entry >> 16) + value.size);
+        const auto &code = pSpec->codes[symbol];
+        if (!isLikely(code.length != 0)) return kroStatusBadHuffmanTable;
+        add(static_cast<Word>(code.bits) << value.size | value.bits, code.length + value.size);
         if (sizeof(Word) < 8) drain();
         return kroStatusOk;
     }

@@ -48,7 +48,7 @@ KroStatus putZeros(Sink &sink, typename Sink::Table *pTable, unsigned &zeros) {
 
 // An AC coefficient that is large or behind many zeros.
 template <class Sink>
-[[gnu::noinline]] KroStatus putRareAc(Sink &sink, typename Sink::Table *pTable, unsigned zeros, int v) {
+[[gnu::noinline, gnu::cold]] KroStatus putRareAc(Sink &sink, typename Sink::Table *pTable, unsigned zeros, int v) {
     sink.drain();
     const KroStatus status = putZeros(sink, pTable, zeros);
     if (status) return status;

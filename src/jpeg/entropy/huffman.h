@@ -12,7 +12,9 @@ struct DecodeHuffmanSpec {
 };
 
 struct EncodeHuffmanSpec {
-    uint32_t codes[256];  // by symbol: length << 16 | code, or 0
+    struct Code {
+        uint16_t bits, length;
+    } codes[256];  // by symbol; without a code the length is 0
 };
 
 struct DecodeHuffmanState {

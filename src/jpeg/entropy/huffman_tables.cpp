@@ -78,7 +78,8 @@ KroStatus build(const uint8_t *bits, const uint8_t *vals, DecodeHuffmanSpec &spe
 KroStatus build(const uint8_t *bits, const uint8_t *vals, EncodeHuffmanSpec &spec) {
     ZeroBytes(&spec, sizeof spec);
     return forEachLength(bits, [&](int length, int k, uint32_t code, int count) {
-        for (const int end = k + count; k < end; k++, code++) spec.codes[vals[k]] = length << 16 | (code & 0xFFFF);
+        for (const int end = k + count; k < end; k++, code++)
+            spec.codes[vals[k]] = {static_cast<uint16_t>(code), static_cast<uint16_t>(length)};
         return code >> length == 0;  // no code may consist of ones only
     });
 }
