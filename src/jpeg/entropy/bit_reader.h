@@ -33,7 +33,7 @@ struct HeldBits {
 
     // The next bits as a value, which is negative if the first one is 0 (ITU-T T.81, figure F.12).
     int topValue(int size) const {
-        const int isNegative = ~(static_cast<std::make_signed_t<Window>>(window) >> (kSize - 1));  // all bits or none
+        const int isNegative = static_cast<int>(window >> (kSize - 1)) - 1;  // all bits or none
         return top(size) - (isNegative & ((1 << size) - 1));
     }
 
@@ -257,8 +257,11 @@ class FastReader {
 
     template <class SizeOf>
     KroStatus readCoded(const DecodeHuffmanSpec *pSpec, SizeOf sizeOf, int &symbol, int &value) {
-        if (!isLikely(held.count >= kPlenty || refill())) return kGivesUp;
+        if (!isLikely(held.count >= 8 || refill())) return kGivesUp;
         const uint32_t entry = pSpec->lookahead[held.top(8)];
+        // More data costs no time while the entry is being loaded. To take it only on need would: no processor can
+        // predict that branch.
+        if (!isLikely(refill())) return kGivesUp;
         if (isLikely(entry != 0)) {
             held.drop(entry >> 16);
             symbol = static_cast<uint16_t>(entry);
@@ -285,9 +288,10 @@ class FastReader {
     }
 
     // The position of the next byte, where not more than 32 bits are held: bytes beyond that go back. They come from
-    // the last whole word, so that none is 0xFF.
+    // whole words, so that none is 0xFF.
     const uint8_t *position() {
-        const int bytes = (held.count > 25 ? held.count - 25 : 0) / 8;
+        if (held.count <= 32) return next;
+        const int bytes = (held.count - 25u) / 8;
         held.count -= 8 * bytes;
         return next -= bytes;
     }
@@ -301,7 +305,7 @@ class FastReader {
     // Tells whether a whole word of data without 0xFF follows.
     bool hasPlainWord() const {
         if constexpr (hasLength) {
-            return end - next >= static_cast<ptrdiff_t>(sizeof(Word)) && !hasMark(findFF(load<Word>(next)));
+            return next <= end - sizeof(Word) && !hasMark(findFF(load<Word>(next)));
         } else {
             // Only a marker ends the data, so that another byte follows any but 0xFF.
             for (size_t i = 0; i < sizeof(Word); i++)
@@ -312,12 +316,14 @@ class FastReader {
 
     // Takes plain data; false if it isn't plenty.
     bool refill() {
-        if (isLikely(hasPlainWord())) {
+        const bool isFull = sizeof(Word) == 4 && held.count == 32;  // wider windows never are
+        if (isLikely(!isFull && hasPlainWord())) {
             held.window |= bigEndian(load<Word>(next)) >> held.count;
             next += (kWordBits - 1 - held.count) / 8;
             held.count |= kWordBits - 8;
             return true;
         }
+        if (held.count >= kPlenty) return true;
         FastReader copy = *this;
         copy.takeBytes();
         *this = copy;
