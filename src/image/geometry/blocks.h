@@ -57,18 +57,27 @@ struct Strip {
 
 template <class F>
 struct Block : Strip {
-    const F *x, *y;  // vectors may read up to eight positions at once
+    const F *x, *y;
 };
 
 template <class F>
 using Sampler = void (*)(const Block<F> &);
 
-// Positions stay within two pixels of the image, so that samplers can turn them into whole numbers; what isn't a number
-// ends outside. The last bound is the largest float that an int holds.
+// Along an axis positions stay within two pixels of the image, so that samplers can turn them into whole numbers; what
+// isn't a number ends outside. The last bound is the largest float that an int holds.
 template <class F>
-inline F nearImage(F at, int last) {
-    return held(at, F(-2), std::min(static_cast<F>(last) + 2, F(0x7FFFFF80)));
-}
+struct NearImage {
+    F first, last;
+
+    explicit NearImage(int lastPixel) : first(-2), last(std::min(static_cast<F>(lastPixel) + 2, F(0x7FFFFF80))) {}
+
+    bool has(F at) const { return at >= first && at <= last; }
+    F hold(F at) const { return held(at, first, last); }
+};
+
+// Ties to even. Unlike roundNearest() it takes all that an int holds, since images may be that wide.
+inline int nearestWhole(float v) { return __builtin_irintf(v); }
+inline int nearestWhole(double v) { return __builtin_irint(v); }
 
 // The positions that are drawn, compared in the precision of sums
 struct Bounds {

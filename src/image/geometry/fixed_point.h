@@ -33,24 +33,17 @@ struct FixedPoint {
         template <class F>
         [[gnu::noinline]] void locate(const F *at, int n, int last) {
             if constexpr (taps == 2) {
-                const auto weigh = [&](int i) { return roundNearest((at[i] - first[i]) * 16384); };
-                const auto pair = [](int second) {  // second << 16 | 16384 - second
-                    return static_cast<uint32_t>(second) * 65535 + 16384;
-                };
-                int outside = 0;  // negative if any weight is
                 for (int i = 0; i < n; i++) {
                     first[i] = std::clamp(static_cast<int>(at[i]), 0, last - 1);
-                    const int second = weigh(i);
-                    weights[0][i] = pair(second);
-                    outside |= second | (16384 - second);
+                    const int second = std::clamp(nearestWhole((at[i] - first[i]) * 16384), 0, 16384);
+                    weights[0][i] = 16384 + 65535 * static_cast<uint32_t>(second);  // second << 16 | 16384 - second
                 }
-                for (int i = 0; outside < 0 && i < n; i++) weights[0][i] = pair(std::clamp(weigh(i), 0, 16384));
             } else {
                 int distance[kBlock];
                 for (int i = 0; i < n; i++) {
                     const auto x = static_cast<float>(at[i]);
                     first[i] = std::clamp(static_cast<int>(x) - 1, 0, last - 3);
-                    distance[i] = std::clamp(roundNearest((x - first[i]) * 512), 0, 1536);
+                    distance[i] = std::clamp(nearestWhole((x - first[i]) * 512), 0, 1536);
                 }
                 for (int i = 0; i < n; i++) {
                     const uint32_t reversed = load<uint32_t>(CubicLagrangeWeightTable.at[1536 - distance[i]]);

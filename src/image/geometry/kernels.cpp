@@ -15,7 +15,7 @@ namespace {
 template <class Map>
 void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typename Map::Position> sampler,
               const Bounds *bounds = nullptr) {
-    typename Map::Position x[kBlock + 8], y[kBlock + 8];
+    typename Map::Position x[kBlock], y[kBlock];
     // Hardware doesn't foresee slanted reads: the column's pixel two rows further down is asked for early.
     double across, down;
     map.moveTwoRows(across, down);
@@ -30,10 +30,10 @@ void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typen
         for (int first = span.xFirst, n; first <= span.xLast; first += n) {
             n = std::min(span.xLast - first, kBlock - 1) + 1;
             map.take(x, y, n);
-            for (int k = 0; k < images; k++) {
-                const uint8_t *const later = canvas.src[k] + ahead;
-                for (int i = 0; i < n; i += 8)
-                    __builtin_prefetch(later + static_cast<int>(y[i]) * step + static_cast<int>(x[i]) * size);
+            for (int i = 0; i < n; i += 8) {
+                const ptrdiff_t later =
+                    ahead + static_cast<ptrdiff_t>(y[i]) * step + static_cast<ptrdiff_t>(x[i]) * size;
+                for (int k = 0; k < images; k++) __builtin_prefetch(canvas.src[k] + later);
             }
             const ptrdiff_t offset = row * static_cast<ptrdiff_t>(rows.dstStep) + first * size;
             const Block<typename Map::Position> block = {{canvas, offset, n, first + n > span.xLast}, x, y};
@@ -188,12 +188,13 @@ void WarpPerspectiveBoxCubic(const WarpRows &rows) {
 #if KRO_SIMD
 
 void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, const Bounds *bounds) {
-    float x[kBlock + 8], y[kBlock + 8];
+    float x[kBlock], y[kBlock];
+    const NearImage<float> nearX(run.src.lastX), nearY(run.src.lastY);
     for (int first = 0, n; first < run.n; first += n) {
         n = std::min(run.n - first, kBlock);
         for (int i = 0; i < n; i++) {
-            x[i] = nearImage(run.x[first + i], run.src.lastX);
-            y[i] = nearImage(run.y[first + i], run.src.lastY);
+            x[i] = nearX.hold(run.x[first + i]);
+            y[i] = nearY.hold(run.y[first + i]);
         }
         const Block<float> block = {
             {canvas, static_cast<ptrdiff_t>(first) * canvas.pixelSize, n, first + n == run.n}, x, y};

@@ -13,10 +13,11 @@ namespace kro::KRO_VARIANT::warp {
     const auto signAndExponent = [](double v) { return load<uint64_t>(&v) >> 52; };
     for (; n > 0; n -= group, out += group) {
         const double second = x + step, rounded = second + step - second;
-        if (n >= group && signAndExponent(x) == signAndExponent(second + group * rounded)) {
-            for (int i = 0; i < group; i++) out[i] = second + (i - 1) * rounded;
+        const auto after = [=](double steps) { return multiplyAdd(steps, rounded, second); };  // exact, fused or not
+        if (n >= group && signAndExponent(x) == signAndExponent(after(group))) {
+            for (int i = 0; i < group; i++) out[i] = after(i - 1);
             out[0] = x;
-            x = second + (group - 1) * rounded;
+            x = after(group - 1);
         } else {
             for (int i = 0; i < std::min(n, group); i++, x += step) out[i] = x;
         }
@@ -33,7 +34,7 @@ class AffineMap {
 
     // The shift moves a row's first position. q6 fuses it for some samplers.
     AffineMap(const WarpRows &rows, double shift, bool fused)
-        : c(rows.coeffs), lastX(rows.src.lastX), lastY(rows.src.lastY), shift(shift), fused(fused) {}
+        : c(rows.coeffs), nearX(rows.src.lastX), nearY(rows.src.lastY), shift(shift), fused(fused) {}
 
     // How far the source position moves in two rows
     void moveTwoRows(double &across, double &down) const {
@@ -54,24 +55,23 @@ class AffineMap {
         y = product(c[3], column, rowY) + shift;
     }
     void take(double *atX, double *atY, int n) {
-        x = takeAxis(x, c[0], lastX, atX, n);
-        y = takeAxis(y, c[3], lastY, atY, n);
+        x = takeAxis(x, c[0], nearX, atX, n);
+        y = takeAxis(y, c[3], nearY, atY, n);
     }
 
   private:
     double product(double a, double b, double base) const { return fused ? multiplyAdd(a, b, base) : a * b + base; }
 
-    static double takeAxis(double first, double step, int last, double *at, int n) {
+    static double takeAxis(double first, double step, const NearImage<double> &near, double *at, int n) {
         const double next = addUp(first, step, at, n);
-        // The ends tell about all.
-        const auto isNear = [last](double v) { return v >= -2 && v <= last; };
-        if (!isNear(at[0]) || !isNear(at[n - 1]))
-            for (int i = 0; i < n; i++) at[i] = nearImage(at[i], last);
+        // All others lie between these two.
+        if (!near.has(first) || !near.has(next))
+            for (int i = 0; i < n; i++) at[i] = near.hold(at[i]);
         return next;
     }
 
     const double *const c;  // source x = c[0] * x + c[1] * y + c[2]
-    const int lastX, lastY;
+    const NearImage<double> nearX, nearY;
     const double shift;
     const bool fused;
     double rowX, rowY, x, y;
@@ -85,7 +85,7 @@ class WarpPerspectiveRowCoords {
     static constexpr bool kSteady = false;  // it may pass the horizon
 
     explicit WarpPerspectiveRowCoords(const WarpRows &rows)
-        : c(rows.coeffs), lastX(rows.src.lastX), lastY(rows.src.lastY) {}
+        : c(rows.coeffs), nearX(rows.src.lastX), nearY(rows.src.lastY) {}
 
     void moveTwoRows(double &across, double &down) const {
         across = 0;
@@ -109,8 +109,8 @@ class WarpPerspectiveRowCoords {
         if constexpr (kWide) {
             for (int i = 0; i < n; i++) {
                 const double scale = 1 / sums[2];
-                atX[i] = nearImage<Position>(sums[0] * scale, lastX);
-                atY[i] = nearImage<Position>(sums[1] * scale, lastY);
+                atX[i] = nearX.hold(sums[0] * scale);
+                atY[i] = nearY.hold(sums[1] * scale);
                 sums[0] += stepX;
                 sums[1] += stepY;
                 sums[2] += stepW;
@@ -118,8 +118,8 @@ class WarpPerspectiveRowCoords {
         } else {
             for (int i = 0; i < n; i++) {
                 const double x = column + i, scale = 1 / (stepW * x + rowSums[2]);
-                atX[i] = nearImage(static_cast<Position>((stepX * x + rowSums[0]) * scale), lastX);
-                atY[i] = nearImage(static_cast<Position>((stepY * x + rowSums[1]) * scale), lastY);
+                atX[i] = nearX.hold(static_cast<Position>((stepX * x + rowSums[0]) * scale));
+                atY[i] = nearY.hold(static_cast<Position>((stepY * x + rowSums[1]) * scale));
             }
             column += n;
         }
@@ -127,7 +127,7 @@ class WarpPerspectiveRowCoords {
 
   private:
     const double *const c;
-    const int lastX, lastY;
+    const NearImage<Position> nearX, nearY;
     double rowSums[3], sums[3];  // of x, y and the denominator
     int row, column;
 };

@@ -4,7 +4,6 @@
 #include <cstring>
 
 #include "image/geometry/blocks.h"
-#include "simd/floats.h"
 
 namespace kro::KRO_VARIANT::warp {
 
@@ -13,16 +12,11 @@ enum class ToPixel { kCutOff, kHalfUp, kHalfToEven };
 
 template <ToPixel rounding, class F>
 [[gnu::noinline]] void findNearest(const F *at, int n, int last, int *pixel) {
-    if constexpr (rounding == ToPixel::kHalfToEven && sizeof(F) == sizeof(float)) {
-        for (int i = 0; i < n; i += 8) store(pixel + i, nearest(load<Float8>(at + i)));
-        for (int i = 0; i < n; i++) pixel[i] = std::clamp(pixel[i], 0, last);
-    } else {
-        for (int i = 0; i < n; i++) {
-            const int whole = rounding == ToPixel::kCutOff   ? static_cast<int>(at[i])
-                              : rounding == ToPixel::kHalfUp ? static_cast<int>(at[i] + F(0.5))
-                                                             : roundNearest(static_cast<double>(at[i]));
-            pixel[i] = std::clamp(whole, 0, last);
-        }
+    for (int i = 0; i < n; i++) {
+        const int whole = rounding == ToPixel::kCutOff   ? static_cast<int>(at[i])
+                          : rounding == ToPixel::kHalfUp ? static_cast<int>(at[i] + F(0.5))
+                                                         : nearestWhole(at[i]);
+        pixel[i] = std::clamp(whole, 0, last);
     }
 }
 
