@@ -21,7 +21,8 @@ template <int C>
 inline void storePixel(uint8_t *dst, __m128i sums) {
     const __m128i words = _mm_packs_epi32(sums, sums);
     const int32_t bytes = _mm_cvtsi128_si32(_mm_packus_epi16(words, words));
-    std::memcpy(dst, &bytes, C);
+    std::memcpy(dst, &bytes, C & ~1);  // Three at once would take a detour over the stack.
+    if (C & 1) dst[C - 1] = static_cast<uint8_t>(bytes >> 8 * (C - 1));
 }
 
 template <int taps>
@@ -74,6 +75,7 @@ struct FixedPoint {
         uint32_t rows[taps][kBlock];
         uint8_t result[kBlock];
         const uint8_t *const src = canvas.src[k];
+#pragma GCC unroll 8  // as in copyPixels
         for (int i = 0; i < n; i++)
             for (int j = 0; j < taps; j++) {
                 using Taps = std::conditional_t<taps == 2, uint16_t, uint32_t>;

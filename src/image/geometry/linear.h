@@ -45,6 +45,7 @@ void addLinearTaps(const Strip &strip, const LinearTaps<S> &x, const LinearTaps<
     for (int c = 0; c < strip.canvas.channels; c++) {
         const uint8_t *const src = strip.canvas.src[c];
         T taps[2][2 * kBlock];
+#pragma GCC unroll 4  // as in copyPixels
         for (int i = begin; i < end; i++) {
             const uint8_t *upper = src + y.first[i] * step + x.first[i] * pixelSize, *lower = upper + step;
             for (int k = 0; k < 2; k++) {

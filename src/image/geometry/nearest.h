@@ -26,6 +26,7 @@ template <int size, int written>
     for (int k = 0, images = canvas.images(); k < images; k++) {
         const uint8_t *src = canvas.src[k];
         uint8_t *dst = canvas.dst[k] + offset;
+#pragma GCC unroll 8  // A pixel costs little more than the loop itself.
         for (ptrdiff_t i = 0; i < n; i++)
             std::memcpy(dst + i * size, src + y[i] * step + ptrdiff_t{size} * x[i], written);
     }
