@@ -149,6 +149,15 @@ constexpr bool kSame = false;
 template <auto a>
 constexpr bool kSame<a, a> = true;
 
+// For the few samples at the ends of a row, where loops with vectors take longer.
+template <auto step, class T, class... S>
+inline void applyToFew(T *d, ptrdiff_t n, const S *...x) {
+    for (ptrdiff_t i = 0; i < n; i++) {
+        store(d + i, takeStep<step>(i, x...));
+        asm("" ::: "memory");  // keeps the compiler from making them
+    }
+}
+
 // d[from .. to) = step(x, ...), by the step of each part of the row.
 template <auto head, auto inner, auto tail, class T, class... S>
 inline void applyAlong(T *d, ptrdiff_t from, ptrdiff_t to, Span span, const S *...x) {
@@ -158,9 +167,9 @@ inline void applyAlong(T *d, ptrdiff_t from, ptrdiff_t to, Span span, const S *.
         const ptrdiff_t i = std::min(std::max(span.head, from), to), j = std::min(std::max(span.from, i), to),
                         k = std::min(std::max(span.to, j), to);
         apply<inner>(d + from, i - from, x + from...);
-        apply<head>(d + i, j - i, x + i...);
+        applyToFew<head>(d + i, j - i, x + i...);
         apply<inner>(d + j, k - j, x + j...);
-        apply<tail>(d + k, to - k, x + k...);
+        applyToFew<tail>(d + k, to - k, x + k...);
     }
 }
 
