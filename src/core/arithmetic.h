@@ -30,17 +30,8 @@ inline F roundToType(F v) {
     return v;
 }
 
-// The nearest whole number, ties to even, for |v| below a quarter of the whole numbers that the type holds.
-template <class F>
-inline int32_t roundNearest(F v) {
-#ifdef __SSE2_MATH__
-    // Vectorises well. The last bit of the sum must stand for 1, which holds at one precision only: on the x87 unit,
-    // the host decides on that.
-    constexpr F k = std::is_same_v<F, float> ? 0x1.8p23 : 0x1.8p52;
-    return static_cast<int32_t>(v + k - k);
-#else
-    return static_cast<int32_t>(std::lrint(v));
-#endif
-}
+// The nearest whole number, ties to even unless the caller has set another way to round.
+inline int32_t roundNearest(float v) { return __builtin_irintf(v); }
+inline int32_t roundNearest(double v) { return __builtin_irint(v); }
 
 }  // namespace kro::KRO_VARIANT

@@ -75,10 +75,6 @@ struct NearImage {
     F hold(F at) const { return held(at, first, last); }
 };
 
-// Ties to even. Unlike roundNearest() it takes all that an int holds, since images may be that wide.
-inline int nearestWhole(float v) { return __builtin_irintf(v); }
-inline int nearestWhole(double v) { return __builtin_irint(v); }
-
 // The positions that are drawn, compared in the precision of sums
 struct Bounds {
     Sum left, top, right, bottom;

@@ -36,7 +36,7 @@ struct FixedPoint {
             if constexpr (taps == 2) {
                 for (int i = 0; i < n; i++) {
                     first[i] = std::clamp(static_cast<int>(at[i]), 0, last - 1);
-                    const int second = std::clamp(nearestWhole((at[i] - first[i]) * 16384), 0, 16384);
+                    const int second = std::clamp(roundNearest((at[i] - first[i]) * 16384), 0, 16384);
                     weights[0][i] = 16384 + 65535 * static_cast<uint32_t>(second);  // second << 16 | 16384 - second
                 }
             } else {
@@ -44,7 +44,7 @@ struct FixedPoint {
                 for (int i = 0; i < n; i++) {
                     const auto x = static_cast<float>(at[i]);
                     first[i] = std::clamp(static_cast<int>(x) - 1, 0, last - 3);
-                    distance[i] = std::clamp(nearestWhole((x - first[i]) * 512), 0, 1536);
+                    distance[i] = std::clamp(roundNearest((x - first[i]) * 512), 0, 1536);
                 }
                 for (int i = 0; i < n; i++) {
                     const uint32_t reversed = load<uint32_t>(CubicLagrangeWeightTable.at[1536 - distance[i]]);

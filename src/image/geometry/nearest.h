@@ -15,7 +15,7 @@ template <ToPixel rounding, class F>
     for (int i = 0; i < n; i++) {
         const int whole = rounding == ToPixel::kCutOff   ? static_cast<int>(at[i])
                           : rounding == ToPixel::kHalfUp ? static_cast<int>(at[i] + F(0.5))
-                                                         : nearestWhole(at[i]);
+                                                         : roundNearest(at[i]);
         pixel[i] = std::clamp(whole, 0, last);
     }
 }
