@@ -4,6 +4,7 @@
 #include "compression/deflate/alphabets.h"
 #include "compression/deflate/decode_tables.h"
 #include "compression/deflate/state.h"
+#include "simd/registers.h"
 
 namespace kro::KRO_VARIANT::deflate {
 
@@ -93,9 +94,14 @@ class ByteOutput {
     uint8_t *p, *const end;
 
   private:
+    // What is copied at once
+#if KRO_SIMD
+    typedef uint64_t Chunk __attribute__((vector_size(16)));
+#else
     struct Chunk {
         uint64_t low, high;
     };
+#endif
 
     // Copies a match if there is room behind it and its source is in one piece.
     bool copyFast(uint8_t *&o, size_t length, size_t distance) const {
@@ -105,29 +111,33 @@ class ByteOutput {
         // No processor can predict whether a match begins in the window, so nothing branches on that.
         const uint8_t *from = o - distance + (toWindow & -static_cast<ptrdiff_t>(distance > written));
         uint8_t *const last = o + length;
-        if (distance >= sizeof(Chunk) && length > sizeof(Chunk)) {
-            const uint8_t *const fromLast = from + length;
-            for (; o < last - sizeof(Chunk); o += sizeof(Chunk), from += sizeof(Chunk)) store(o, load<Chunk>(from));
-            store(last - sizeof(Chunk), load<Chunk>(fromLast - sizeof(Chunk)));
+        // Copies more than the match, and puts back what stood behind it.
+        const Chunk behind = load<Chunk>(last);
+        if (__builtin_expect(distance >= sizeof(Chunk), true)) {
+            store(o, load<Chunk>(from));
+            for (size_t i = sizeof(Chunk); i < length; i += sizeof(Chunk)) store(o + i, load<Chunk>(from + i));
         } else {
-            // Copies more than the match, and puts back what stood behind it.
-            const Chunk behind = load<Chunk>(last);
-            if (distance >= sizeof(Chunk)) {
-                store(o, load<Chunk>(from));
-            } else if (distance >= 8) {
-                for (; o < last; o += 8, from += 8) store(o, load<uint64_t>(from));
-            } else {
-                const uint64_t period = load<uint64_t>(from) & ((uint64_t{1} << 8 * distance) - 1);
-                for (; o < last; o += kPeriods[distance]) store(o, period * kRepeat[distance]);
-            }
-            store(last, behind);
+            repeat(o, last, from, distance);
         }
+        store(last, behind);
         o = last;
         return true;
     }
 
+    // The rarer ways to copy stay out of line, for the sake of the loop's registers.
+
+    // Copies from less than a chunk away, up to `last` and less than a chunk beyond.
+    [[gnu::noinline]] static void repeat(uint8_t *o, uint8_t *last, const uint8_t *from, size_t distance) {
+        if (distance >= 8) {
+            for (; o < last; o += 8, from += 8) store(o, load<uint64_t>(from));
+        } else {
+            const uint64_t period = load<uint64_t>(from) & ((uint64_t{1} << 8 * distance) - 1);
+            for (; o < last; o += kPeriods[distance]) store(o, period * kRepeat[distance]);
+        }
+    }
+
     // Copies any match to p, or as much of it as fits.
-    KroStatus copyAny(size_t length, size_t distance) {
+    [[gnu::noinline]] KroStatus copyAny(size_t length, size_t distance) {
         const size_t written = p - start, room = end - p;
         size_t n = length < room ? length : room;
         if (length && distance > written + history) return kroStatusError;
