@@ -92,8 +92,11 @@ template <class Output>
 constexpr bool kWritesPairs = std::is_same_v<Output, PairOutput>;
 
 // Bits in a register, filled without a branch. Those beyond their count are right too: the next refill adds them again.
+// The last two that were used stay below the next ones: masked, these are then an entry's offset in bytes, with which a
+// processor loads it sooner than with an index.
 struct BitRegister {
-    static constexpr int kWordBits = 8 * sizeof(size_t);
+    static constexpr int kWordBits = 8 * sizeof(size_t), kUsedBits = 2;
+    static_assert(sizeof(DecodeTableEntry) == 1 << kUsedBits);
 
     size_t bits;
     unsigned count;
@@ -109,6 +112,11 @@ struct BitRegister {
         bits >>= n;
         count -= n;
     }
+    size_t nextBits() const { return bits >> kUsedBits; }
+    DecodeTableEntry entry(const DecodeTableEntry *table, int firstBits) const {
+        const size_t offset = bits & ((size_t{1} << firstBits) - 1) << kUsedBits;
+        return load<DecodeTableEntry>(reinterpret_cast<const uint8_t *>(table) + offset);
+    }
 };
 
 // An entry's value with its extra bits, which follow its code.
@@ -122,82 +130,63 @@ uint32_t extendedValue(DecodeTableEntry e, Bits bits) {
 template <class Output>
 [[gnu::noinline]] KroStatus DynamicBlockDecodeKernel(BitReader &in, Output &out, const DecodeTableEntry *tables) {
     constexpr bool holdsSymbol = BitRegister::kWordBits == 64;
-    constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t), kStepItems = 3;  // what a step may read and write
-    if (in.end - in.p < kStepSource || out.end - out.p < kStepItems) return kroStatusOk;
+    constexpr ptrdiff_t kStepSource = 4 * sizeof(size_t);  // no step reads more
+    if (in.end - in.p < kStepSource) return kroStatusOk;
     in.giveBack();
-    if (in.count >= BitRegister::kWordBits) return kroStatusOk;
+    BitRegister b{static_cast<size_t>(in.bits) << BitRegister::kUsedBits,
+                  static_cast<unsigned>(in.count + BitRegister::kUsedBits), in.p};
+    if (b.count >= BitRegister::kWordBits) return kroStatusOk;
 
-    BitRegister b{static_cast<size_t>(in.bits), static_cast<unsigned>(in.count), in.p};
     typename Output::Item *o = out.p;
     const uint8_t *const lastSource = in.end - kStepSource;
-    typename Output::Item *const lastRoom = out.end - kStepItems;
-    const auto litLen = [&] { return tables[b.bits & ((1 << kLitLenFirstBits) - 1)]; };
-    const auto putLiteral = [&](DecodeTableEntry e) {
-        b.skip(takenBits(e));
-        o = Output::putLiteral(o, valueOf(e));
-    };
     KroStatus status = kroStatusOk;
 
-    // Each entry is loaded as early as its bits are there: before the refill, and before the match is copied.
     b.refill();
-    DecodeTableEntry e = litLen();
-    do {
-        b.refill();
+    DecodeTableEntry e = b.entry(tables, kLitLenFirstBits);
+    while (!status && b.p <= lastSource && o < out.end) {
+        // Processors often guess wrong whether a symbol is a literal. So that they lose less time, the entries that may
+        // follow are loaded before.
+        const size_t code = b.nextBits();
+        b.skip(takenBits(e));
+        DecodeTableEntry next = b.entry(tables, kLitLenFirstBits);
+        DecodeTableEntry distance = b.entry(tables + kDistanceTable, kDistanceFirstBits);
         if (e & kLiteral) {
-            putLiteral(e);
-            e = litLen();
-            if (!holdsSymbol) continue;
-            if (e & kLiteral) {
-                putLiteral(e);
-                e = litLen();
-                if (e & kLiteral) {
-                    putLiteral(e);
-                    e = litLen();
-                    continue;
-                }
-            }
+            o = Output::putLiteral(o, valueOf(e));
+            e = next;
+            b.refill();
+            continue;
         }
         if (e & kSpecial) {
             if ((e & kLink) != kLink) break;
-            e = longCode(tables, e, b.bits, kLitLenFirstBits);
-            if (e & kLiteral) {
-                putLiteral(e);
-                e = litLen();
-                continue;
-            }
-            if (e & kSpecial) break;
+            e = longCode(tables, e, code, kLitLenFirstBits);
+            continue;
         }
-        const size_t length = extendedValue(e, b.bits);
-        b.skip(takenBits(e));
 
-        if (!holdsSymbol) b.refill();
-        e = tables[kDistanceTable + (b.bits & ((1 << kDistanceFirstBits) - 1))];
-        if (holdsSymbol) b.refill();
-        if (e & kSpecial) {
-            if ((e & kLink) == kLink) e = longCode(tables, e, b.bits, kDistanceFirstBits);
-            if (e & kSpecial) {
+        b.refill();
+        if (distance & kSpecial) {
+            if ((distance & kLink) == kLink) distance = longCode(tables, distance, b.nextBits(), kDistanceFirstBits);
+            if (distance & kSpecial) {
                 status = kroStatusBadSize;
                 break;
             }
         }
-        size_t distance;
-        if (holdsSymbol) {
-            distance = extendedValue(e, b.bits);
-            b.skip(takenBits(e));
-        } else {
-            b.skip(codeBits(e));
+        if (!holdsSymbol) {
+            // Then only the extra bits are left.
+            b.skip(codeBits(distance));
             b.refill();
-            const int extra = takenBits(e) - codeBits(e);
-            distance = valueOf(e) + (b.bits & ((1 << extra) - 1));
-            b.skip(extra);
+            distance -= codeBits(distance) * kCodeBit;
         }
-        e = litLen();
-        status = out.putMatch(o, length, distance);
-    } while (!status && b.p <= lastSource && o <= lastRoom);
+        const size_t distanceCode = b.nextBits();
+        b.skip(takenBits(distance));
+        next = b.entry(tables, kLitLenFirstBits);
+        if (!holdsSymbol) b.refill();
+        status = out.putMatch(o, extendedValue(e, code), extendedValue(distance, distanceCode));
+        e = next;
+    }
 
     in.p = b.p;
-    in.count = b.count;
-    in.bits = b.bits & ((size_t{1} << b.count) - 1);
+    in.count = b.count - BitRegister::kUsedBits;
+    in.bits = b.nextBits() & ((size_t{1} << in.count) - 1);
     out.p = o;
     return status;
 }

@@ -69,9 +69,11 @@ constexpr bool BuildDecodeTable(const uint8_t *lengths, int count, const Alphabe
     for (int i = 0; i < count; i++)
         if (lengths[i]) sorted[start[lengths[i]]++] = static_cast<uint16_t>(i);
 
-    // The length counts among the bits of the code alone and among all of them.
     const uint16_t *symbol = sorted;
-    const auto entry = [&](int length) { return alphabet.symbols[*symbol++] + length * 0x101; };
+    const auto entry = [&](int length) {
+        const DecodeTableEntry e = alphabet.symbols[*symbol++];
+        return e + length * (e & kSpecial ? kSpecialCodeBit : kCodeBit);
+    };
 
     // Each step doubles the table, which repeats the shorter codes, and enters the codes of the next length.
     const int firstBits = alphabet.firstBits;

@@ -6,7 +6,7 @@
 namespace kro::deflate {
 
 // One entry, found by the next bits of the stream:
-//   bits 0 .. 5    how many bits the code takes together with its extra bits
+//   bits 0 .. 5    how many bits the code takes together with its extra bits; none in special entries
 //   bits 8 .. 11   how many the code takes alone; in a link, how many more bits find the entry
 //   bits 12 .. 15  what it is
 //   bits 16 .. 31  the literal, the base of a length or distance, or the place of the entries of longer codes
@@ -14,6 +14,7 @@ using DecodeTableEntry = uint32_t;
 
 constexpr DecodeTableEntry kLiteral = 0x8000, kSpecial = 0x4000, kLink = 0x6000, kBlockEnd = 0x5000,
                            kInvalidCode = 0x4000;
+constexpr DecodeTableEntry kCodeBit = 0x101, kSpecialCodeBit = 0x100;  // what a bit of its code adds to an entry
 
 // All tables of a block: an entry for every pattern of a code's first bits, then those of the longer codes. At least
 // two such codes share their first bits, and have room for the longest code. The code-length code, which is only needed

@@ -142,6 +142,33 @@ TEST(LZ77Decoder, Streams) {
     });
 }
 
+// Every distance occurs as often as the two before it together, which makes codes of up to 14 bits.
+TEST(LZ77Decoder, LongDistanceCodes) {
+    Pairs pairs;
+    Bytes data;
+    for (int i = 0; i < 129; i++) {
+        pairs.push_back({static_cast<uint16_t>(i), 0});
+        data.push_back(i);
+    }
+    int times = 1, nextTimes = 1;
+    for (const uint16_t distance : {129, 97, 65, 49, 33, 25, 17, 13, 9, 7, 5, 4, 3, 2, 1}) {
+        pairs.insert(pairs.end(), times, {3, distance});
+        for (int i = 0; i < 3 * times; i++) data.push_back(data[data.size() - distance]);
+        times = std::exchange(nextTimes, times + nextTimes);
+    }
+    forEachVariant([&](int) {
+        const State s = newEncoder(1);
+        krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+        Source<LZ77Pair> src(pairs, 0, pairs.size());
+        Room<uint8_t> dst(5000);
+        EXPECT_EQ(krosEncodeLZ77DynamicHuff_8u(&src.p, &src.left, &dst.p, &dst.left, kroFlushFinish, s.get()),
+                  kroStatusStreamEnd);
+        Bytes stream;
+        dst.appendTo(stream);
+        EXPECT_TRUE(decode(stream, kWhole, newDecoder().get()).bytes == data);
+    });
+}
+
 TEST(LZ77Decoder, PairsExpandInAnyPieces) {
     forEachVariant([](int) {
         const State s = newDecoder();
