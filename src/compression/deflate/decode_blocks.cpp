@@ -254,11 +254,10 @@ KroStatus readCodes(BitReader &in, Decoder &s) {
     }
     const int total = s.litLenCount + s.distanceCount;
     while (s.lengthsRead < total) {
-        DecodeTableEntry e;
-        while (codeBits(e = decode<kDistanceTable, kCodeLengthFirstBits>(s.tables, in.bits)) > in.count)
-            if (!in.need(in.count + 1)) return kroStatusNeedMoreInput;
+        in.need(14);  // the longest code with its extra bits
+        const DecodeTableEntry e = decode<kDistanceTable, kCodeLengthFirstBits>(s.tables, in.bits);
         const int symbol = valueOf(e), extra = codeLengthExtraBits(symbol);
-        if (!in.need(codeBits(e) + extra)) return kroStatusNeedMoreInput;
+        if (codeBits(e) + extra > in.count) return kroStatusNeedMoreInput;
         in.skip(codeBits(e));
         const int times = symbol < 16 ? 1 : in.take(extra) + (symbol == 18 ? 11 : 3);
         if (times > total - s.lengthsRead || (symbol == 16 && s.lengthsRead == 0)) return kroStatusBadSize;
