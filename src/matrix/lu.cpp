@@ -58,15 +58,19 @@ KroStatus LUDecompBody64f(Matrix<const double, ptrdiff_t> src, int32_t *pIndex, 
     const Matrix<double, Neighbours> a{copy[0], sizeof copy[0], {}};
     for (int i = 0; i < n; i++)
         for (int j = 0; j < n; j++) copy[i][j] = src[i][j].v;
-    for (int i = 0; i < n; i++) pIndex[i] = i;
+    int32_t index[n];
+    for (int i = 0; i < n; i++) pIndex[i] = index[i] = i;
     for (int k = 0; k < n; k++) {
-        exchange(pIndex[k], pIndex[findPivot(a, pIndex, k, n)]);
-        const double *pivotRow = copy[pIndex[k]];
+        const ptrdiff_t pivot = findPivot(a, index, k, n);
+        exchange(index[k], index[pivot]);
+        pIndex[pivot] = index[pivot];
+        pIndex[k] = index[k];
+        const double *pivotRow = copy[index[k]];
         if (std::fabs(pivotRow[k]) < 0x1p-1021) return kroStatusSingularMatrix;
-        for (int j = 0; j < n; j++) dst[pIndex[k]][j].v = pivotRow[j];
+        for (int j = 0; j < n; j++) dst[index[k]][j].v = pivotRow[j];
         const double reciprocal = 1 / pivotRow[k];
         for (int i = k + 1; i < n; i++) {
-            double *row = copy[pIndex[i]];
+            double *row = copy[index[i]];
             row[k] = k == n - 2 ? row[k] / pivotRow[k] : row[k] * reciprocal;
             for (int j = k + 1; j < n; j++) row[j] = multiplyAdd(-row[k], pivotRow[j], row[j]);
         }
