@@ -76,11 +76,11 @@ void makeRows(const AntialiasAxis &y, AntialiasRing ring, int kept, FilterRows f
         const auto window = BuildAntialiasTaps(y, i, weight, 1);
         const int first = clamp(window.first, 0, y.size - kept);
         ring.moveTo(first, filterRows);
-        if (window.inner)
+        if (y.isInner(window))
             ring.list(first, rows);
         else
             for (int k = 0; k < window.count; k++) rows[k] = ring.row(clamp(window.first + k, 0, y.size - 1));
-        (window.inner ? inner : border)(rows, weight, window.count, 0, count, dst.row(i));
+        (y.isInner(window) ? inner : border)(rows, weight, window.count, 0, count, dst.row(i));
     }
 }
 
@@ -103,7 +103,7 @@ KroStatus ResizeAntialiasKernel8u(Image<const uint8_t> src, Image<uint8_t> dst, 
         const auto window = BuildAntialiasTaps(x, i, weightsOf(weight, x.slots, i), 8);
         first[i] = window.first - left;
         start[i] = C * clamp(first[i], 0, pixels - least(x.taps, x.size));
-        inner.note(i, {window.first, window.count, !window.inner});
+        inner.note(i, {window.first, window.count, !x.isInner(window)});
     }
     for (ptrdiff_t i = n; i < padded; i++) {  // the rest of the last group
         start[i] = 0;

@@ -117,7 +117,7 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
         for (ptrdiff_t i = 0; i < x.count; i++)
             for (int c = 0; c < channels; c++) {
                 const ColumnTaps<T, F> taps{src.row(line) + c, stride, x.size, columns[i], columnWeights + i * x.slots};
-                *out++ = taps.window.inner && kVariant > 1 ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
+                *out++ = x.isInner(taps.window) && kVariant > 1 ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
                                                            : static_cast<F>(borderColumnSum(taps, x.slots, channels));
             }
     };
@@ -126,7 +126,7 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
         const Window window = BuildAntialiasTaps(y, j, rowWeights, 1);
         ring.moveTo(clamp(window.first, 0, y.size - kept), filterRow);
         for (int k = 0; k < window.count; k++) rows[k] = ring.row(clamp(window.first + k, 0, y.size - 1));
-        if (window.inner && kVariant > 1)
+        if (y.isInner(window) && kVariant > 1)
             ResizeAntialiasVertInterior(rows, rowWeights, window.count, sums, length);
         else
             for (int k = 0; k < window.count; k++) addBorderRow(rows[k], rowWeights[k], sums, length);

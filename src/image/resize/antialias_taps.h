@@ -70,12 +70,12 @@ class AntialiasAxis {
     AntialiasAxis(const Axis &axis, Curve curve, int radius)
         : AntialiasAxis(axis, curve, axis.scale > 1 ? axis.scale : 1, radius) {}
 
-    // The taps of a position: `count` source pixels from `first` on. Those outside the image stand for its edge. In an
-    // inner window there are none, and as many pixels as `taps` exist.
+    // The taps of a position: `count` source pixels from `first` on. Those outside the image stand for its edge.
     struct Window {
         int first, count;
-        bool inner;
     };
+    // Whether there are none outside, and as many pixels as `taps` exist.
+    bool isInner(Window w) const { return w.first >= 0 && w.first <= size - taps; }
 
     // The first of as many existing pixels as there are taps, among them those of position i that exist.
     int firstPixel(int i) const { return clamp(lowest(centre(i)), 0, size - least(taps, size)); }
@@ -137,7 +137,7 @@ template <class F>
     }
     for (int k = 0; k <= last - first; k++) weight[k * stride] = static_cast<F>(weight[k * stride] / total);
     for (int k = last - first + 1; k < a.slots; k++) weight[k * stride] = 0;
-    return {first, last - first + 1, from >= 0 && from <= a.size - a.taps};
+    return {first, last - first + 1};
 }
 
 }  // namespace kro::KRO_VARIANT::resize
