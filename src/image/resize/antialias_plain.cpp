@@ -117,8 +117,9 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
         for (ptrdiff_t i = 0; i < x.count; i++)
             for (int c = 0; c < channels; c++) {
                 const ColumnTaps<T, F> taps{src.row(line) + c, stride, x.size, columns[i], columnWeights + i * x.slots};
-                *out++ = x.isInner(taps.window) && kVariant > 1 ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
-                                                           : static_cast<F>(borderColumnSum(taps, x.slots, channels));
+                *out++ = x.isInner(taps.window) && kVariant > 1
+                             ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
+                             : static_cast<F>(borderColumnSum(taps, x.slots, channels));
             }
     };
     ZeroBytes(sums, length * sizeof *sums);
