@@ -1,6 +1,7 @@
 // The library's own run-length code (a byte, the same byte again, the number of further ones) and that of bzip2's first
 // stage (four equal bytes, the number of further ones).
 #include <algorithm>
+#include <cstring>
 
 #include "core/primitives.h"
 
@@ -115,7 +116,7 @@ KroStatus KRO_CALL krosDecodeRLE_BZ2_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                 if (used >= 4) break;
                 run = used = s.room;  // fewer than four may be cut anywhere
             }
-            FillBytes(*s.src, s.dst, run);
+            std::memset(s.dst, *s.src, run);  // mostly a few bytes, for which a call less counts
             s.advance(used, run);
         }
         full = !s.room;
