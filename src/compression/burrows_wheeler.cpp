@@ -129,7 +129,7 @@ class SuffixSorter {
         return load<uint64_t>(a) << (kWordSymbols - n) * 8 * sizeof(Symbol);
     }
 
-    // The same for any number of different stretches.
+    // The same for any number of different stretches: sorts them all.
     void rankManyStretches() {
         // To sort the stretches, it's enough if the valleys are in order by their first symbols.
         ZeroBytes(order, length * sizeof *order);
@@ -328,7 +328,7 @@ KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, 
     CopyBytes(twice + start, text, len);
     text[-1] = text[len - 1];
     uint16_t keptEnds[256];
-    Marks marks[2 * kMaxBlock / kMarkBits + 16];
+    Marks marks[2 * kMaxBlock / kMarkBits + 16];  // each shorter text has half the length and begins a new word
     SuffixSorter<uint8_t>(text, len, 256, order, ends, keptEnds, marks).sort();
     for (int row = 0; row < len; row++) {
         const int p = order[row];

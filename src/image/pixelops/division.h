@@ -13,7 +13,7 @@ inline T toInteger(F v) {
     constexpr F low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
     v = v < high ? v : high;
     v = v > low ? v : low;
-    return static_cast<T>(std::lrint(v));
+    return static_cast<T>(roundNearest(v));
 }
 
 inline double scaleOf(int32_t scaleFactor) { return std::ldexp(1.0, -scaleFactor); }

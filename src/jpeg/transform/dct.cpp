@@ -142,7 +142,7 @@ KroStatus KRO_CALL kroiDCTQuantFwd8x8LS_JPEG_16u16s_C1R(const uint16_t *pSrc, in
     DCT8x8Fwd32f(b);
     for (int i = 0; i < 64; i++) {
         const float c = b[i] * anyAddress(pQuantFwdTable)[i].v;
-        anyAddress(pDst)[i].v = std::lrintf(c > -32768 ? c < 32767 ? c : 32767 : -32768);
+        anyAddress(pDst)[i].v = roundNearest(c > -32768 ? c < 32767 ? c : 32767 : -32768);
     }
     return kroStatusOk;
 }
@@ -157,7 +157,8 @@ KroStatus KRO_CALL kroiDCTQuantInv8x8LS_JPEG_16s16u_C1R(const int16_t *pSrc, uin
     // the others drop the fraction.
     for (int i = 0; i < 64; i++) {
         const float v = b[i] + 2048.f, limited = v > 0 ? v < 4095 ? v : 4095 : 0;
-        anyAddress(rowAt(pDst, dstStep, i / 8))[i % 8].v = kWide ? std::lrintf(limited) : static_cast<int32_t>(limited);
+        anyAddress(rowAt(pDst, dstStep, i / 8))[i % 8].v =
+            kWide ? roundNearest(limited) : static_cast<int32_t>(limited);
     }
     return kroStatusOk;
 }

@@ -307,7 +307,7 @@ inline void DCT2x2Inv16s(Block &b) { inverseCorner<2>(b); }
 inline void DCT4x4Inv16s(Block &b) { inverseCorner<4>(b); }
 
 // The weights of a row's means: those of inputs 0 to 7 for the first two outputs, which the last two mirror. They are
-// the row's first weight times sqrt(2) and the mean of the input's cosine over the samples.
+// the row's first weight times sqrt(2) and the mean of the input's cosine over the samples. Output i goes to lane[i].
 constexpr RowWeights meanWeights(const int (&a)[8], const int (&b)[8], const int (&lane)[4] = {0, 1, 2, 3}) {
     RowWeights w = {};
     for (int i = 0; i < 8; i++) {
@@ -327,17 +327,21 @@ constexpr RowWeights kHalfWeights[4] = {meanWeights({16384, 20995, 15137, 7373, 
                                         meanWeights({19266, 24688, 17799, 8669, 0, -5793, -7373, -4911},
                                                     {19266, 10226, -17799, -20929, 0, 13985, 7373, -2034})};
 
+// Four means of each row: by kHalfWeights those of x, which then comes twice, else two of x and two of y.
+inline RowPair meanRows(RowPair x, RowPair y, const RowWeights &weights, RowPair rounders) {
+    const RowPair left = add_epi32(weighted<0>(x, y, weights), weighted<1>(x, y, weights));
+    const RowPair right = add_epi32(weighted<2>(x, y, weights), weighted<3>(x, y, weights));
+    const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, rounders), right));
+    return packs_epi32(sum, sum);
+}
+
 // The rows of the means. Row 4 averages to nothing.
 inline void halfRows(const Block &b, __m128i (&r)[8]) {
     constexpr int rounders[8] = {65536 + 1024, 5802, 4520, 3408, 0, 910, 1024, 746};  // as above
     for (int i = 0; i < 4; i++) {
         const int partner = kPartner[i];
-        const RowWeights &weights = kHalfWeights[i];
         const RowPair x = joined(b.row[i], b.row[partner]);
-        const RowPair left = add_epi32(weighted<0>(x, weights), weighted<1>(x, weights));
-        const RowPair right = add_epi32(weighted<2>(x, weights), weighted<3>(x, weights));
-        const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, right), numbers(rounders[i], rounders[partner])));
-        const RowPair rows = packs_epi32(sum, sum);
+        const RowPair rows = meanRows(x, x, kHalfWeights[i], numbers(rounders[i], rounders[partner]));
         r[i] = first(rows);
         r[partner] = second(rows);
     }
@@ -368,19 +372,13 @@ inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) 
     store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
 }
 
-// Those of the two means that a row has at a quarter of the width, for two rows. Inputs 2, 4 and 6 average to nothing.
+// At a quarter of the width a row has two means. These are the weights for two rows: first the means of x, then those of
+// y. Inputs 2, 4 and 6 average to nothing.
 constexpr RowWeights quarterWeights(const int (&x)[8], const int (&y)[8]) { return meanWeights(x, y, {0, 2, 3, 1}); }
 
 constexpr RowWeights kQuarterRow0 = quarterWeights({16384, 14846, 0, -5213, 0, 3483, 0, -2953}, {});
 constexpr RowWeights kQuarterOddRows =
     quarterWeights({22725, 20592, 0, -7231, 0, 4832, 0, -4096}, {19266, 17457, 0, -6130, 0, 4096, 0, -3472});
-
-inline RowPair quarterRows(RowPair x, RowPair y, const RowWeights &weights, RowPair rounders) {
-    const RowPair left = add_epi32(weighted<0>(x, y, weights), weighted<1>(x, y, weights));
-    const RowPair right = add_epi32(weighted<2>(x, y, weights), weighted<3>(x, y, weights));
-    const RowPair sum = srai_epi32<12>(add_epi32(add_epi32(left, rounders), right));
-    return packs_epi32(sum, sum);
-}
 
 // Two samples from their sums at 128 times the size. Twice a sum saturates, which leaves the sample in its upper half.
 inline uint16_t quarterSamples(__m128i sums) {
@@ -393,9 +391,9 @@ inline uint16_t quarterSamples(__m128i sums) {
 inline void DCT8x8To2x2InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) {
     const RowPair row0 = twice(b.row[0]), rows17 = joined(b.row[1], b.row[7]), rows35 = joined(b.row[3], b.row[5]);
     alignas(32) static constexpr int32_t rounders[8] = {5802, 5802, 3408, 3408, 746, 746, 910, 910};  // as above
-    const RowPair r1735 = quarterRows(rows17, rows35, kQuarterOddRows, loadPair(rounders));
+    const RowPair r1735 = meanRows(rows17, rows35, kQuarterOddRows, loadPair(rounders));
     __m128i r[8];
-    r[0] = first(quarterRows(row0, row0, kQuarterRow0, numbers(65536 + 1536)));
+    r[0] = first(meanRows(row0, row0, kQuarterRow0, numbers(65536 + 1536)));
     r[1] = first(r1735);
     r[3] = _mm_srli_si128(r[1], 4);
     r[7] = second(r1735);

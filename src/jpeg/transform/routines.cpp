@@ -27,7 +27,7 @@ template <class T>
 T rounded(double v) {
     constexpr double low = std::numeric_limits<T>::min(), high = std::numeric_limits<T>::max();
     if (v != v) return 0;
-    return static_cast<T>(std::lrint(v < low ? low : v > high ? high : v));
+    return static_cast<T>(roundNearest(v < low ? low : v > high ? high : v));
 }
 
 template <class T>
