@@ -24,22 +24,12 @@ KroStatus ResizeSqrPixelAntialias(const ResizeCall &call) {
     if (call.dstWidth < 1 || call.dstHeight < 1) return kroStatusBadSize;
     if (!antialiasCurve<uint8_t>(call.interpolation)) return kroStatusOk;
     if (call.planar) return resizePlanes(call, ResizeSqrPixelAntialias);
-    switch (call.dataType) {
-        case kResize8u:
-            if (call.channels != call.pixelStride) return ResizeAntialiasKernel<uint8_t>(call);
-            return (call.channels == 1   ? antialiasBytes<1>
-                    : call.channels == 3 ? antialiasBytes<3>
-                                         : antialiasBytes<4>)(call);
-        case kResize16u:
-            return ResizeAntialiasKernel<uint16_t>(call);
-        case kResize32f:
-            return ResizeAntialiasKernel<float>(call);
-        case kResize16s:
-            return ResizeAntialiasKernel<int16_t>(call);
-        case kResize64f:
-            return ResizeAntialiasKernel<double>(call);
-    }
-    return kroStatusOk;
+    if (call.dataType == kResize8u && call.channels == call.pixelStride)
+        return (call.channels == 1   ? antialiasBytes<1>
+                : call.channels == 3 ? antialiasBytes<3>
+                                     : antialiasBytes<4>)(call);
+    if (call.dataType == kResize64f) return ResizeAntialiasKernel<double>(call);
+    return withSample(call, [&](auto sample) { return ResizeAntialiasKernel<decltype(sample)>(call); });
 }
 
 }  // namespace kro::KRO_VARIANT

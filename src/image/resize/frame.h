@@ -62,6 +62,23 @@ inline Axis yAxis(const ResizeCall &call) {
     return {call.dstY, call.dstHeight, call.srcHeight, call.invYFactor, call.invYShift};
 }
 
+// Calls f with a sample of the call's type. Doubles aren't among them: only antialiasing knows these.
+template <class F>
+KroStatus withSample(const ResizeCall &call, F f) {
+    switch (call.dataType) {
+        case kResize8u:
+            return f(uint8_t());
+        case kResize16u:
+            return f(uint16_t());
+        case kResize32f:
+            return f(float());
+        case kResize16s:
+            return f(int16_t());
+        default:
+            return kroStatusOk;
+    }
+}
+
 // ResizeSqrPixelMain for all samples and layouts but those that have faster ways, without super-sampling.
 KroStatus resizeThroughTable(const ResizeCall &call);
 

@@ -19,21 +19,9 @@ KroStatus averageBytes(const ResizeCall &call) {
 }  // namespace
 
 KroStatus superSample(const ResizeCall &call) {
-    switch (call.dataType) {
-        case kResize8u:
-            if (call.channels != call.pixelStride) return averageSamples<uint8_t>(call);
-            return (call.channels == 1   ? averageBytes<1>
-                    : call.channels == 3 ? averageBytes<3>
-                                         : averageBytes<4>)(call);
-        case kResize16u:
-            return averageSamples<uint16_t>(call);
-        case kResize32f:
-            return averageSamples<float>(call);
-        case kResize16s:
-            return averageSamples<int16_t>(call);
-        default:
-            return kroStatusOk;
-    }
+    if (call.dataType == kResize8u && call.channels == call.pixelStride)
+        return (call.channels == 1 ? averageBytes<1> : call.channels == 3 ? averageBytes<3> : averageBytes<4>)(call);
+    return withSample(call, [&](auto sample) { return averageSamples<decltype(sample)>(call); });
 }
 
 }  // namespace kro::KRO_VARIANT::resize

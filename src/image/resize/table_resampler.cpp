@@ -124,18 +124,7 @@ KroStatus resizeSamples(const ResizeCall &call) {
 }  // namespace
 
 KroStatus resizeThroughTable(const ResizeCall &call) {
-    switch (call.dataType) {
-        case kResize8u:
-            return resizeSamples<uint8_t>(call);
-        case kResize16u:
-            return resizeSamples<uint16_t>(call);
-        case kResize32f:
-            return resizeSamples<float>(call);
-        case kResize16s:
-            return resizeSamples<int16_t>(call);
-        default:
-            return kroStatusOk;
-    }
+    return withSample(call, [&](auto sample) { return resizeSamples<decltype(sample)>(call); });
 }
 
 }  // namespace kro::KRO_VARIANT::resize
