@@ -3,6 +3,7 @@
 #include <cstdlib>
 
 #include "core/variant.h"
+#include "kro/compression.h"
 
 namespace kro {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/variant.h"
+#include "kro/dv.h"
 
 namespace kro::KRO_VARIANT::dv {
 

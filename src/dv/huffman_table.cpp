@@ -3,6 +3,7 @@
 
 #include "core/memory.h"
 #include "dv/code_table.h"
+#include "kro/dv.h"
 
 namespace kro::KRO_VARIANT {
 

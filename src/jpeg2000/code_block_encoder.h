@@ -4,6 +4,7 @@
 #include <cstring>
 
 #include "core/variant.h"
+#include "kro/jpeg2000.h"
 
 struct EncodeCBState {
     struct Pass {

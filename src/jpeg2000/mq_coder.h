@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/variant.h"
+#include "kro/jpeg2000.h"
 
 namespace kro::KRO_VARIANT::jpeg2000 {
 

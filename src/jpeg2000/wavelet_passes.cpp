@@ -1,5 +1,6 @@
 // Wavelets along the rows or down the columns of a region, and down the columns one step at a time.
 #include "jpeg2000/line_ends.h"
+#include "kro/jpeg2000.h"
 
 namespace kro::KRO_VARIANT {
 

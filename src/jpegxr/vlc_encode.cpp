@@ -1,6 +1,7 @@
 // Encodes the coefficients of JPEG XR blocks; vlc_decode.cpp tells of what a block consists.
 #include "jpegxr/bit_stream.h"
 #include "jpegxr/vlc_state.h"
+#include "kro/jpegxr.h"
 
 namespace kro::KRO_VARIANT {
 

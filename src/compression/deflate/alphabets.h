@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/variant.h"
+#include "kro/compression.h"
 
 namespace kro::KRO_VARIANT::deflate {
 

@@ -1,6 +1,7 @@
 // The exported filters of 8-bit images: checks, then a driver.
 #include "image/filters/filter_drivers.h"
 #include "image/filters/masks.h"
+#include "kro/images.h"
 
 namespace kro::KRO_VARIANT {
 

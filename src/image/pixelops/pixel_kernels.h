@@ -3,7 +3,7 @@
 // test no arguments but those of the last four.
 #pragma once
 
-#include "kro/kro.h"
+#include "kro/types.h"
 
 namespace kro {
 

@@ -2,6 +2,7 @@
 #pragma once
 
 #include "core/arithmetic.h"
+#include "kro/images.h"
 
 namespace kro::KRO_VARIANT::resize {
 

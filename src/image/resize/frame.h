@@ -4,6 +4,7 @@
 #include "core/memory.h"
 #include "image/common/images.h"
 #include "image/resize/resamplers.h"
+#include "kro/images.h"
 
 namespace kro::KRO_VARIANT::resize {
 

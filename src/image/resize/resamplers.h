@@ -4,7 +4,7 @@
 #include <cstddef>
 #include <cstdint>
 
-#include "kro/kro.h"
+#include "kro/images.h"
 
 namespace kro {
 

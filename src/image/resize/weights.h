@@ -3,6 +3,7 @@
 #pragma once
 
 #include "core/variant.h"
+#include "kro/images.h"
 
 namespace kro::KRO_VARIANT::resize {
 

@@ -1,5 +1,6 @@
 #include "core/variant.h"
 #include "jpeg/transform/routines.h"
+#include "kro/jpeg.h"
 
 namespace kro::KRO_VARIANT {
 
