@@ -8,7 +8,7 @@
 
 namespace kro::KRO_VARIANT {
 
-constexpr bool kWide = kVariant == 0, kFused = kVariant == 6;
+constexpr bool kWide = kVariant == 0, kFused = KRO_AVX2;
 
 using Sum = std::conditional_t<kWide, double, float>;
 

@@ -9,10 +9,13 @@ Domain interleaveDomain, pixelDomain, compressionDomain, imageDomain, jpegDomain
 
 namespace {
 
-constexpr CpuFeatureMask kAnyProcessor = kroCpuMMX | kroCpuSSE;
-
-// The features that each variant may use.
-constexpr CpuFeatureMask kVariantLimits[kVariantCount] = {kAnyProcessor, 0x7, 0x1F, 0x3F, 0x80CDF, 0x86FDF, 0xFEFFF};
+// The features that each variant may use, of what the processor has.
+constexpr CpuFeatureMask kQ0 = kroCpuMMX | kroCpuSSE, kQ1 = kQ0 | kroCpuSSE2, kQ2 = kQ1 | kroCpuSSE3 | kroCpuSSSE3,
+                         kQ3 = kQ2 | kroCpuMOVBE,
+                         kQ4 = kQ2 | kroCpuSSE41 | kroCpuSSE42 | kroCpuAES | kroCpuCLMUL | kroCpuSHA,
+                         kQ5 = kQ4 | kroCpuAVX | kroCpuAvxOsEnabled | kroCpuRDRAND | kroCpuF16C,
+                         kQ6 = kQ5 | kroCpuMOVBE | kroCpuAVX2Group | kroCpuADX | kroCpuRDSEED | kroCpuPREFETCHW;
+constexpr CpuFeatureMask kVariantLimits[kVariantCount] = {kQ0, kQ1, kQ2, kQ3, kQ4, kQ5, kQ6};
 
 }  // namespace
 
@@ -30,7 +33,7 @@ VariantChoice chooseVariant(CpuFeatureMask features) {
 KroStatus Domain::DispatcherInit() {
     CpuFeatureMask features = 0;
     const bool isKnown = QueryCpuFeatures(&features, nullptr) == kroStatusOk;
-    const VariantChoice choice = isKnown ? chooseVariant(features) : VariantChoice{0, kAnyProcessor};
+    const VariantChoice choice = isKnown ? chooseVariant(features) : VariantChoice{0, kQ0};
     // In this order, so that no variant runs before its features are known.
     SetEnabledCpuFeatures(choice.enabled);
     index.store(choice.variant, std::memory_order_release);
@@ -92,19 +95,14 @@ KroStatus Domain::DispatcherInit() {
     decltype(::name) name;       \
     }
 
-#define KRO_EXPORT(domain, name, arguments) \
-    KRO_DECLARE(q0, name)                   \
-    KRO_DECLARE(q1, name)                   \
-    KRO_DECLARE(q2, name)                   \
-    KRO_DECLARE(q3, name)                   \
-    KRO_DECLARE(q4, name)                   \
-    KRO_DECLARE(q5, name)                   \
-    KRO_DECLARE(q6, name)                   \
-    KRO_STUB(domain, name, arguments, q0::name, q1::name, q2::name, q3::name, q4::name, q5::name, q6::name)
+#define KRO_COMMON_ADDRESS(variant, name) KRO_ADDRESS_IN(common, name)
 
-#define KRO_EXPORT_COMMON(domain, name, arguments)                                                          \
-    KRO_DECLARE(common, name)                                                                               \
-    KRO_STUB(domain, name, arguments, common::name, common::name, common::name, common::name, common::name, \
-             common::name, common::name)
+#define KRO_EXPORT(domain, name, arguments) \
+    KRO_VARIANTS(KRO_DECLARE, name)         \
+    KRO_STUB(domain, name, arguments, KRO_VARIANTS(KRO_ADDRESS_IN, name))
+
+#define KRO_EXPORT_COMMON(domain, name, arguments) \
+    KRO_DECLARE(common, name)                      \
+    KRO_STUB(domain, name, arguments, KRO_VARIANTS(KRO_COMMON_ADDRESS, name))
 
 #include "exports.inc"

@@ -7,9 +7,22 @@
 
 #include "core/cpu.h"
 
+// F(variant, ...) for every variant, such as a list of addresses.
+#define KRO_VARIANTS(F, ...) \
+    F(q0, __VA_ARGS__)       \
+    F(q1, __VA_ARGS__)       \
+    F(q2, __VA_ARGS__)       \
+    F(q3, __VA_ARGS__)       \
+    F(q4, __VA_ARGS__)       \
+    F(q5, __VA_ARGS__)       \
+    F(q6, __VA_ARGS__)
+#define KRO_ADDRESS_IN(variant, name) &kro::variant::name,
+
 namespace kro {
 
-constexpr int kVariantCount = 7;
+#define KRO_ADD(variant, number) +number
+constexpr int kVariantCount = KRO_VARIANTS(KRO_ADD, 1);
+#undef KRO_ADD
 
 struct VariantChoice {
     int variant;  // 0 .. 6: q0 .. q6
@@ -58,22 +71,15 @@ struct Signature<R KRO_CALL(A...)> {
 // Kernels that no export reaches stand in one constant table for each variant: `extern const Type table = {...};` in the
 // variant's own namespace. Placed in a common source, outside all namespaces, this defines the function that hands the
 // tables out, `const Type &accessor(int variant)` in the namespace kro.
-#define KRO_TABLES(Type, table, accessor)                                                                 \
-    KRO_DECLARE_TABLE(q0, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q1, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q2, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q3, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q4, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q5, Type, table)                                                                    \
-    KRO_DECLARE_TABLE(q6, Type, table)                                                                    \
-    namespace kro {                                                                                       \
-    const Type &accessor(int variant) {                                                                   \
-        static const Type *const tables[kVariantCount] = {&q0::table, &q1::table, &q2::table, &q3::table, \
-                                                          &q4::table, &q5::table, &q6::table};            \
-        return *tables[variant];                                                                          \
-    }                                                                                                     \
+#define KRO_TABLES(Type, table, accessor)                                                       \
+    KRO_VARIANTS(KRO_DECLARE_TABLE, Type, table)                                                \
+    namespace kro {                                                                             \
+    const Type &accessor(int variant) {                                                         \
+        static const Type *const tables[kVariantCount] = {KRO_VARIANTS(KRO_ADDRESS_IN, table)}; \
+        return *tables[variant];                                                                \
+    }                                                                                           \
     }
-#define KRO_DECLARE_TABLE(group, Type, table) \
-    namespace kro::group {                    \
-    extern const Type table;                  \
+#define KRO_DECLARE_TABLE(variant, Type, table) \
+    namespace kro::variant {                    \
+    extern const Type table;                    \
     }

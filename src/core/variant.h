@@ -10,12 +10,18 @@
 #include <limits>
 #include <type_traits>
 
-#include "kro/kro.h"
+#include "kro/types.h"
 
 namespace kro::KRO_VARIANT {
 
 // 0 .. 6; a common source counts as 0.
 constexpr int kVariant = KRO_VARIANT_INDEX;
+
+// What the variant's instructions offer
+#define KRO_SIMD (KRO_VARIANT_INDEX >= 1)   // registers of 16 bytes: SSE2
+#define KRO_WORDS (KRO_VARIANT_INDEX >= 2)  // shuffled bytes: SSSE3
+#define KRO_AVX (KRO_VARIANT_INDEX >= 5)    // 32 bytes of floats
+#define KRO_AVX2 (KRO_VARIANT_INDEX >= 6)   // 32 bytes of integers, and fused multiplication and addition
 
 // A sample at any address: callers may pass odd ones, and a loop over plain pointers crashes there once vectorised.
 template <class T>

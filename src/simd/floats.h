@@ -9,7 +9,7 @@
 
 namespace kro::KRO_VARIANT {
 
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
 using FloatPart = __m256;
 using DoublePart = __m256d;
 using IntPart = __m256i;
@@ -75,7 +75,7 @@ inline Double8 multiplyAdd(Double8 a, Double8 b, Double8 c) {
 #endif
 
 inline Double8 widen(Float8 a) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     return {_mm256_cvtps_pd(_mm256_castps256_ps128(a.v[0])), _mm256_cvtps_pd(_mm256_extractf128_ps(a.v[0], 1))};
 #elif KRO_SIMD
     return {_mm_cvtps_pd(a.v[0]), _mm_cvtps_pd(_mm_movehl_ps(a.v[0], a.v[0])), _mm_cvtps_pd(a.v[1]),
@@ -88,7 +88,7 @@ inline Double8 widen(Float8 a) {
 }
 
 inline Float8 narrow(Double8 a) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     return {_mm256_insertf128_ps(_mm256_castps128_ps256(_mm256_cvtpd_ps(a.v[0])), _mm256_cvtpd_ps(a.v[1]), 1)};
 #elif KRO_SIMD
     return {_mm_movelh_ps(_mm_cvtpd_ps(a.v[0]), _mm_cvtpd_ps(a.v[1])),
@@ -130,7 +130,7 @@ inline To toSum(V a) {
 }
 
 // The nearest whole numbers, halves as the rounding mode says, or the numbers without their fractions.
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
 inline Int8 nearest(Float8 a) { return {_mm256_cvtps_epi32(a.v[0])}; }
 inline Int8 truncated(Float8 a) { return {_mm256_cvttps_epi32(a.v[0])}; }
 inline Int8 truncated(Double8 a) {
@@ -190,7 +190,7 @@ inline void storeSamples(T *p, const Int8 *a) {
     for (int i = 0; i < 8 * n; i++) store(p + i, saturate<T>(values[i].v));
 }
 
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
 
 // The low eight bytes.
 inline Float8 toFloats(__m128i bytes) { return {_mm256_cvtepi32_ps(_mm256_cvtepu8_epi32(bytes))}; }
@@ -209,7 +209,7 @@ inline Float8 loadOfFours(const uint8_t *p, int k) {
 #elif KRO_SIMD
 
 inline Float8 toFloats(__m128i low, __m128i high) {
-#if KRO_VARIANT_INDEX == 5
+#if KRO_AVX
     return {_mm256_cvtepi32_ps(_mm256_setr_m128i(low, high))};
 #else
     return {_mm_cvtepi32_ps(low), _mm_cvtepi32_ps(high)};
@@ -234,7 +234,7 @@ inline Float8 loadOfFours(const uint8_t *p, int k) {
 #if KRO_SIMD
 
 inline __m128i toWords(Int8 a) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     return _mm_packs_epi32(_mm256_castsi256_si128(a.v[0]), _mm256_extractf128_si256(a.v[0], 1));
 #else
     return _mm_packs_epi32(a.v[0], a.v[1]);
@@ -247,7 +247,7 @@ inline void storeSamples(uint8_t *p, const Int8 *a) {
     if constexpr (n == 1) {
         store8Bytes(p, _mm_packus_epi16(toWords(*a), toWords(*a)));
     } else {
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
         storeVector(p, toBytesInTurn(a[0].v[0], a[1].v[0], a[2].v[0], a[3].v[0]));
 #else
         for (int i = 0; i < n; i += 2) store16Bytes(p + 8 * i, _mm_packus_epi16(toWords(a[i]), toWords(a[i + 1])));
@@ -268,7 +268,7 @@ inline void storeFirst(T *p, Int8 a, ptrdiff_t count) {
 
 // Value k of four at each of two places, four times each.
 inline Float8 repeatHalves(const float *low, const float *high, int k) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     return {_mm256_permutevar_ps(_mm256_loadu2_m128(high, low), _mm256_set1_epi32(k))};
 #elif KRO_SIMD
     return {_mm_set1_ps(low[k]), _mm_set1_ps(high[k])};
@@ -279,7 +279,7 @@ inline Float8 repeatHalves(const float *low, const float *high, int k) {
 
 // The lower half first.
 inline void storeHalves(float *low, float *high, Float8 a) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     _mm256_storeu2_m128(high, low, a.v[0]);
 #else
     std::memcpy(low, a.v, 4 * sizeof(float));
@@ -289,7 +289,7 @@ inline void storeHalves(float *low, float *high, Float8 a) {
 
 // Rows become columns, for eight vectors.
 [[gnu::always_inline]] inline void transpose(Float8 *r) {
-#if KRO_VARIANT_INDEX >= 5
+#if KRO_AVX
     __m256 t[8], u[8];
     for (int i = 0; i < 8; i += 2) {
         t[i] = _mm256_unpacklo_ps(r[i].v[0], r[i + 1].v[0]);

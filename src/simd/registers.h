@@ -5,8 +5,6 @@
 
 #include "core/variant.h"
 
-#define KRO_SIMD (KRO_VARIANT_INDEX > 0)
-
 #if KRO_SIMD
 
 #include <immintrin.h>

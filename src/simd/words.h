@@ -5,8 +5,6 @@
 
 #include "simd/registers.h"
 
-#define KRO_WORDS (KRO_VARIANT_INDEX > 1)
-
 namespace kro::KRO_VARIANT {
 
 // A product without its low bits. The value must have 16 bits after a shift to the left by 16 - shift.
@@ -38,7 +36,7 @@ inline int weighWrapped(int a, int b, int weightA, int weightB, int bias, int sh
 
 #if KRO_WORDS
 
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
 using Vector = __m256i;
 #define KRO_V(operation) _mm256_##operation
 inline Vector loadVector(const void *p) { return _mm256_loadu_si256(static_cast<const Vector *>(p)); }
@@ -172,7 +170,7 @@ inline Vector toBytes(Words low, Words high) {
 
 // The same for the words of one register, then those of another.
 inline Vector toBytesInTurn(Words first, Words second) {
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     return _mm256_permute4x64_epi64(toBytes(first, second), 0xD8);
 #else
     return toBytes(first, second);
@@ -182,7 +180,7 @@ inline Vector toBytesInTurn(Words first, Words second) {
 // And for the 32-bit values of four.
 inline Vector toBytesInTurn(Vector a, Vector b, Vector c, Vector d) {
     const Vector bytes = toBytes(saturatedWords({a, b}), saturatedWords({c, d}));
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     return _mm256_permutevar8x32_epi32(bytes, _mm256_setr_epi32(0, 4, 1, 5, 2, 6, 3, 7));
 #else
     return bytes;
@@ -191,7 +189,7 @@ inline Vector toBytesInTurn(Vector a, Vector b, Vector c, Vector d) {
 
 // Eight bytes to a lane as words, and two such registers back, the second's bytes from the upper halves.
 inline void storeHalves(void *low, void *high, Vector v) {
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     v = _mm256_permute4x64_epi64(v, 0xD8);
     store16Bytes(low, lane(v, 0)), store16Bytes(high, lane(v, 1));
 #else
@@ -199,7 +197,7 @@ inline void storeHalves(void *low, void *high, Vector v) {
 #endif
 }
 inline Words loadWords(const void *p) {
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     return _mm256_cvtepu8_epi16(load16Bytes(p));
 #else
     return widenLow8u(load8Bytes(p));

@@ -36,16 +36,9 @@ void forEachVariant(F test) {
 }
 
 // A routine that every variant has in its own namespace: makes nameOf[0 .. 6] from its declaration in kro::common.
-#define ALL_VARIANTS_OF(name)                                                                                        \
-    VARIANT_OF(q0, name)                                                                                             \
-    VARIANT_OF(q1, name)                                                                                             \
-    VARIANT_OF(q2, name)                                                                                             \
-    VARIANT_OF(q3, name)                                                                                             \
-    VARIANT_OF(q4, name)                                                                                             \
-    VARIANT_OF(q5, name)                                                                                             \
-    VARIANT_OF(q6, name)                                                                                             \
-    constexpr decltype(&kro::common::name) name##Of[] = {kro::q0::name, kro::q1::name, kro::q2::name, kro::q3::name, \
-                                                         kro::q4::name, kro::q5::name, kro::q6::name};
+#define ALL_VARIANTS_OF(name)      \
+    KRO_VARIANTS(VARIANT_OF, name) \
+    constexpr decltype(&kro::common::name) name##Of[] = {KRO_VARIANTS(KRO_ADDRESS_IN, name)};
 #define VARIANT_OF(variant, name) \
     namespace kro::variant {      \
     decltype(common::name) name;  \

@@ -14,13 +14,13 @@ namespace {
 #if KRO_SIMD
 
 // Vectors of 16 bytes, or 32 with AVX2, which halve the time here
-constexpr int kStep = kVariant == 6 ? 32 : 16;
+constexpr int kStep = KRO_AVX2 ? 32 : 16;
 typedef uint16_t Words __attribute__((vector_size(kStep)));
 typedef uint64_t Longs __attribute__((vector_size(kStep)));
 
 // The sums of each 8 bytes
 inline Longs addBytes(Words v) {
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     return (Longs)_mm256_sad_epu8((__m256i)v, _mm256_setzero_si256());
 #else
     return (Longs)_mm_sad_epu8((__m128i)v, _mm_setzero_si128());

@@ -102,7 +102,7 @@ struct FixedPoint {
     [[gnu::noinline]] static void drawPixels(const Canvas &canvas, const Axis &x, const Axis &y, int n, uint8_t *dst,
                                              int rounding) {
         int i = 0;
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
         if constexpr (taps == 2)
             for (; i + 2 <= n; i += 2) drawTwo<size, written>(canvas, x, y, i, dst + i * size, rounding);
 #endif
@@ -124,7 +124,7 @@ struct FixedPoint {
         return canvas.src[0] + y.first[i] * canvas.srcStep + ptrdiff_t{size} * x.first[i];
     }
 
-#if KRO_VARIANT_INDEX == 6
+#if KRO_AVX2
     // Linear for two pixels at a time, with the same sums.
     template <int size, int written>
     static void drawTwo(const Canvas &canvas, const Axis &x, const Axis &y, int i, uint8_t *dst, int rounding) {

@@ -59,7 +59,7 @@ inline Block DequantizeBlockWrap16s(const int16_t *src, const uint16_t *table) {
 }
 
 // Two rows at once: one register where the variant has 32 bytes, else two.
-#ifdef __AVX2__
+#if KRO_AVX2
 using RowPair = __m256i;
 inline RowPair joined(__m128i a, __m128i b) { return _mm256_inserti128_si256(_mm256_castsi128_si256(a), b, 1); }
 inline RowPair loadPair(const void *p) { return _mm256_loadu_si256(static_cast<const __m256i *>(p)); }

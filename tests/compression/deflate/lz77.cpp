@@ -3,18 +3,12 @@
 #include "compression/deflate/encoder.h"
 #include "streams.h"
 
-#define DECLARE_CHECKSUMS(variant)                          \
+#define DECLARE_CHECKSUMS(variant, ...)                     \
     namespace kro::variant::deflate {                       \
     decltype(common::deflate::Adler32Update) Adler32Update; \
     decltype(common::deflate::Crc32Update) Crc32Update;     \
     }
-DECLARE_CHECKSUMS(q0)
-DECLARE_CHECKSUMS(q1)
-DECLARE_CHECKSUMS(q2)
-DECLARE_CHECKSUMS(q3)
-DECLARE_CHECKSUMS(q4)
-DECLARE_CHECKSUMS(q5)
-DECLARE_CHECKSUMS(q6)
+KRO_VARIANTS(DECLARE_CHECKSUMS, )
 
 namespace {
 
@@ -685,13 +679,8 @@ TEST(LZ77Encoder, Trailer) {
 
 TEST(LZ77Encoder, Checksums) {
     using Update = decltype(&kro::common::deflate::Adler32Update);
-    const Update adler[] = {kro::q0::deflate::Adler32Update, kro::q1::deflate::Adler32Update,
-                            kro::q2::deflate::Adler32Update, kro::q3::deflate::Adler32Update,
-                            kro::q4::deflate::Adler32Update, kro::q5::deflate::Adler32Update,
-                            kro::q6::deflate::Adler32Update};
-    const Update crc[] = {kro::q0::deflate::Crc32Update, kro::q1::deflate::Crc32Update, kro::q2::deflate::Crc32Update,
-                          kro::q3::deflate::Crc32Update, kro::q4::deflate::Crc32Update, kro::q5::deflate::Crc32Update,
-                          kro::q6::deflate::Crc32Update};
+    const Update adler[] = {KRO_VARIANTS(KRO_ADDRESS_IN, deflate::Adler32Update)};
+    const Update crc[] = {KRO_VARIANTS(KRO_ADDRESS_IN, deflate::Crc32Update)};
     const uint8_t abc[] = {'a', 'b', 'c'};
     const struct {
         const Update *update;
