@@ -1,3 +1,5 @@
+// What the processor says about itself through CPUID. Answers that cost time are kept: each CPUID may stop a virtual
+// machine. Threads that ask at once find the same, so that none waits for another.
 #include "core/cpu.h"
 
 #include <cpuid.h>
@@ -11,6 +13,8 @@ namespace kro {
 namespace {
 
 constexpr char kCpuVendor[] = "KroVendorStr";
+
+bool hasCpuid() { return __get_cpuid_max(0, nullptr) != 0; }
 
 CpuidResult queryCpuid(uint32_t leaf, uint32_t subleaf) {
     CpuidResult r;
@@ -61,7 +65,8 @@ CpuFeatureMask select(const FeatureBit (&table)[n], const CpuidResult &r) {
 
 constexpr uint32_t KiB = 1024, MiB = 1024 * KiB;
 
-std::atomic<const CpuidSource *> replacement{nullptr};
+constexpr CpuidSource kRealProcessor = {hasCpuid, queryCpuid, readEnabledStates};
+std::atomic<const CpuidSource *> currentProcessor{&kRealProcessor};
 
 std::atomic<bool> isDetected{false};
 std::atomic<CpuFeatureMask> detectedFeatures{0}, enabledFeatures{kroCpuMMX | kroCpuSSE};
@@ -115,15 +120,12 @@ const CacheDescriptor LargestCacheDescriptorTable[] = {
     {0x39, 128 * KiB}, {0x3B, 128 * KiB}, {0x41, 128 * KiB}, {0, 0},
 };
 
-CpuidSource processor() {
-    const CpuidSource *other = replacement.load(std::memory_order_acquire);
-    return other ? *other : CpuidSource{__get_cpuid_max(0, nullptr) != 0, queryCpuid, readEnabledStates};
-}
+const CpuidSource &processor() { return *currentProcessor.load(std::memory_order_acquire); }
 
 void replaceProcessor(const CpuidSource &cpu) {
     static CpuidSource source;
     source = cpu;
-    replacement = &source;
+    currentProcessor = &source;
     isDetected = false;
     largestCache.keep(kNotAsked, 0);
     describedCache.keep(kNotAsked, 0);
@@ -134,7 +136,7 @@ void CpuidQuery(uint32_t r[4], uint32_t leaf, uint32_t subleaf) {
     std::memcpy(r, &result, sizeof result);
 }
 
-bool CpuidPresent() { return processor().present; }
+bool CpuidPresent() { return processor().isPresent(); }
 int32_t MaxCpuidLeaf() { return static_cast<int32_t>(leaf(0).eax); }
 bool HasTsc() { return bit(leaf(1).edx, 4); }
 bool HasMmx() { return bit(leaf(1).edx, 23); }

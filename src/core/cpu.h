@@ -40,12 +40,12 @@ struct CpuidResult {
 
 // Where all below reads the processor from.
 struct CpuidSource {
-    bool present;  // whether there is a CPUID instruction
+    bool (*isPresent)();  // whether there is a CPUID instruction
     CpuidResult (*query)(uint32_t leaf, uint32_t subleaf);
     uint32_t (*enabledStates)();  // the low half of XCR0, asked only where OSXSAVE is reported
 };
 
-CpuidSource processor();
+const CpuidSource &processor();
 
 // For tests: another processor from now on. Forgets kept answers.
 void replaceProcessor(const CpuidSource &cpu);

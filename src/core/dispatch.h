@@ -68,9 +68,9 @@ struct Signature<R KRO_CALL(A...)> {
 
 }  // namespace kro
 
-// Kernels that no export reaches stand in one constant table for each variant: `extern const Type table = {...};` in the
-// variant's own namespace. Placed in a common source, outside all namespaces, this defines the function that hands the
-// tables out, `const Type &accessor(int variant)` in the namespace kro.
+// Kernels that no export reaches stand in one constant table for each variant: `extern const Type table = {...};` in
+// the variant's own namespace. Placed in a common source, outside all namespaces, this defines the function that hands
+// the tables out, `const Type &accessor(int variant)` in the namespace kro.
 #define KRO_TABLES(Type, table, accessor)                                                       \
     KRO_VARIANTS(KRO_DECLARE_TABLE, Type, table)                                                \
     namespace kro {                                                                             \

@@ -1,3 +1,4 @@
+// Between the words of the x87 unit and flags that don't depend on the unit.
 #include "core/fpu.h"
 
 #include <cstring>

@@ -1,6 +1,7 @@
 // Ordinary runs go through the C library or a plain loop. A run that the largest cache can't hold would only push other
-// data out of it: such runs are written with streaming stores, which pass the cache by. The size of the cache is asked
-// for only where a run is long enough to matter.
+// data out of it: such runs are written with streaming stores, which pass the cache by. From how many bytes on, depends
+// on the variant, and shows in nothing but time. The size of the cache is asked for only where a run is long enough to
+// matter.
 #include "core/primitives.h"
 
 #include <cstring>
@@ -31,14 +32,13 @@ bool isFillStreamed(const void *dst, size_t n, size_t width) {
     }
     if (n <= (width == 1 ? 512 * KiB : MiB)) return false;
     const int32_t cache = DescriptorCacheSize();
-    return cache > 0 && (n > static_cast<size_t>(cache) || (width == 1 && n == static_cast<size_t>(cache)));
+    return cache > 0 && n > static_cast<size_t>(cache);
 }
 
 bool isCopyStreamed(size_t n) {
     if (kVariant >= 5 || n <= 128 * KiB || ((kVariant == 2 || kVariant == 4) && n < MiB)) return false;
     const int32_t cache = DescriptorCacheSize();
-    const auto half = static_cast<size_t>(cache / 2);
-    return cache > 0 && (kVariant == 3 ? n > half : n >= half);
+    return cache > 0 && n >= static_cast<size_t>(cache / 2);
 }
 
 size_t bytesToBoundary(const void *p) { return -reinterpret_cast<uintptr_t>(p) % 16; }

@@ -22,7 +22,7 @@ TEST(Processor, KeepsItsFeatures) {
     EXPECT_EQ(registers[3], 6u);
 
     const CpuidSource real = processor();
-    replaceProcessor({false, nullptr, nullptr});
+    replaceProcessor({[] { return false; }, nullptr, nullptr});
     EXPECT_EQ(QueryCpuFeatures(nullptr, nullptr), kroStatusNoCpuInfo);
     replaceProcessor(real);
 }

@@ -17,7 +17,7 @@ class MadeProcessor {
     MadeProcessor(uint32_t itsStates, std::vector<CpuidLeaf> itsLeaves) : real(kro::processor()) {
         states = itsStates;
         leaves = std::move(itsLeaves);
-        kro::replaceProcessor({true, query, [] { return states; }});
+        kro::replaceProcessor({[] { return true; }, query, [] { return states; }});
     }
     ~MadeProcessor() { kro::replaceProcessor(real); }
     MadeProcessor(const MadeProcessor &) = delete;
