@@ -7,7 +7,7 @@
 // as a symbol may be longer than what is held. FastReader serves whole blocks in q1 to q6. It takes a word of plain
 // data at a time and gives up on anything else; the block then starts again with one of the others.
 //
-// All of them live in registers as long as their address isn't taken: the rare cases, out of line, work on a copy.
+// All of them live in registers, and so go to the rare cases, which are out of line, as a copy.
 #pragma once
 
 #include "jpeg/entropy/huffman.h"
@@ -71,10 +71,7 @@ class BitReader {
             next += bytes;
             return kroStatusOk;
         }
-        BitReader copy = *this;
-        const KroStatus status = copy.takeBytes();
-        *this = copy;
-        return status;
+        return onCopy(*this, [](BitReader &in) { return in.takeBytes(); });
     }
 
     HeldBits<uint32_t> held;
@@ -163,21 +160,19 @@ class ScanReader : BitReader {
                 return kroStatusOk;
             }
         }
-        ScanReader copy = *this;
-        int s = 0;
-        const KroStatus status = copy.findSymbol(pSpec, s);
-        *this = copy;
-        symbol = s;
-        return status;
+        const int found = onCopy(*this, [=](ScanReader &in) { return in.findSymbol(pSpec); });
+        if (found < 0) return found;
+        symbol = found;
+        return kroStatusOk;
     }
 
     // Bit by bit: a code that the lookahead doesn't know, or the last ones of the data. Bits that match no code are
-    // passed, 17 of them, so that a caller who goes on comes to the marker behind them.
-    [[gnu::noinline]] KroStatus findSymbol(const DecodeHuffmanSpec *pSpec, int &symbol) {
-        int length = held.count < 8 ? 1 : 9, code = 0;
+    // passed, 17 of them, so that a caller who goes on comes to the marker behind them. Returns a symbol or an error.
+    [[gnu::noinline]] int findSymbol(const DecodeHuffmanSpec *pSpec) {
+        int length = held.count < 8 ? 1 : 9, code = 0, symbol;
         KroStatus status = readBits(length, code);
         for (; !status && length <= 16; length++) {
-            if (findCode(pSpec, length, code, symbol)) return kroStatusOk;
+            if (findCode(pSpec, length, code, symbol)) return symbol;
             int bit = 0;
             status = readBits(1, bit);
             code = 2 * code + bit;
@@ -246,6 +241,9 @@ class DirectReader : BitReader {
 };
 
 // For whole blocks of plain data. Without a length the data ends with a marker.
+//
+// Bytes come and go whole, so that `held.count` keeps its low three bits: from them and the limit follows how many bytes
+// it takes, and the new count.
 template <bool hasLength>
 class FastReader {
   public:
@@ -266,12 +264,9 @@ class FastReader {
             held.drop(entry >> 16);
             symbol = static_cast<uint16_t>(entry);
         } else {
-            FastReader copy = *this;
-            int s = 0;
-            const bool isFound = copy.findLongCode(pSpec, s);
-            *this = copy;
-            if (!isFound) return kGivesUp;
-            symbol = s;
+            const int found = onCopy(*this, [=](FastReader &in) { return in.findLongCode(pSpec); });
+            if (found < 0) return kGivesUp;
+            symbol = found;
         }
         const int size = sizeOf(symbol);
         value = held.topValue(size);
@@ -315,7 +310,7 @@ class FastReader {
     }
 
     // Takes plain data; false if it isn't plenty.
-    bool refill() {
+    [[gnu::always_inline]] bool refill() {
         const bool isFull = sizeof(Word) == 4 && held.count == 32;  // wider windows never are
         if (isLikely(!isFull && hasPlainWord())) {
             held.window |= bigEndian(load<Word>(next)) >> held.count;
@@ -323,33 +318,32 @@ class FastReader {
             held.count |= kWordBits - 8;
             return true;
         }
-        if (held.count >= kPlenty) return true;
-        FastReader copy = *this;
-        copy.takeBytes();
-        *this = copy;
-        return held.count > 24;
+        return held.count >= kPlenty || onCopy(*this, [](FastReader &in) { return in.takeBytes(); });
     }
 
-    [[gnu::noinline]] void takeBytes() {
-        while (held.count <= 24 && !(hasLength && next >= end)) {
+    [[gnu::noinline]] bool takeBytes() {
+        while (held.count <= 24) {
+            if (hasLength && next >= end) return false;
             const uint8_t byte = *next;
             if (byte == 0xFF) {
-                if ((hasLength && end - next < 2) || next[1] != 0) return;
+                if ((hasLength && end - next < 2) || next[1] != 0) return false;
                 next++;
             }
             next++;
             held.append(byte);
         }
+        return true;
     }
 
-    // Drops a code of 9 to 16 bits and leaves enough for its value.
-    [[gnu::noinline]] bool findLongCode(const DecodeHuffmanSpec *pSpec, int &symbol) {
+    // Drops a code of 9 to 16 bits and leaves enough for its value. Returns its symbol, or -1.
+    [[gnu::noinline]] int findLongCode(const DecodeHuffmanSpec *pSpec) {
+        int symbol;
         for (int length = 9; length <= 16; length++)
             if (findCode(pSpec, length, held.top(length), symbol)) {
                 held.drop(length);
-                return held.count >= kPlenty - 8 || refill();
+                return held.count >= kPlenty - 8 || refill() ? symbol : -1;
             }
-        return false;
+        return -1;
     }
 
     HeldBits<Word> held;

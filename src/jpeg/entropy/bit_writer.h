@@ -7,8 +7,7 @@
 
 namespace kro::KRO_VARIANT::jpeg {
 
-// Bytes are written as they come, without a branch; the zeros are put in at the end. The writer lives in registers as
-// long as its address isn't taken.
+// Bytes are written as they come, without a branch; the zeros are put in at the end.
 class BitWriter {
   public:
     using Table = const EncodeHuffmanSpec;
@@ -43,7 +42,9 @@ class BitWriter {
         return kroStatusOk;
     }
 
-    // The same for a value of up to 8 bits. Two of them may follow each other before they are drained.
+    // The same for a small value. With words of 64 bits, two of them may follow each other before they are drained.
+    static_assert(kMaxPending + kMaxCodeLength + kMaxSmallSize <= 32 &&
+                  kMaxPending + 2 * (kMaxCodeLength + kMaxSmallSize) <= 64);
     KroStatus addSymbol(Table *pSpec, unsigned symbol, ValueBits value = {}) {
         const auto &code = pSpec->codes[symbol];
         if (!isLikely(code.length != 0)) return kroStatusBadHuffmanTable;

@@ -79,12 +79,8 @@ template <class Sink>
             const ValueBits value = valueBits(v);
             return sink.addSymbol(pAcTable, zeros << 4 | value.size, value);
         }
-        Sink copy = sink;
-        const KroStatus status = putRareAc(copy, pAcTable, zeros, v);
-        sink = copy;
-        return status;
+        return onCopy(sink, [=](Sink &out) { return putRareAc(out, pAcTable, zeros, v); });
     };
-    // A 64-bit word has room for two coefficients.
     while (places) {
         status = putNext();
         if (status) return status;

@@ -42,6 +42,16 @@ namespace kro::KRO_VARIANT::jpeg {
 
 inline bool isLikely(bool condition) { return __builtin_expect(condition, true); }
 
+// Calls a function that isn't inlined, for a rare case, with a copy of the object. An object whose own address is never
+// taken can live in registers.
+template <class T, class Call>
+[[gnu::always_inline]] inline auto onCopy(T &object, Call call) {
+    T copy = object;
+    const auto result = call(copy);
+    object = copy;
+    return result;
+}
+
 // Coded data goes through registers by the word.
 using Word = size_t;
 constexpr unsigned kWordBits = 8 * sizeof(Word);
@@ -66,7 +76,9 @@ struct ValueBits {
     size_t bits;
 };
 
-// Those of -256 .. 255.
+constexpr int kMaxPending = 7, kMaxCodeLength = 16, kMaxSmallSize = 9;  // in bits
+
+// Those of -256 .. 255, the small values.
 struct SmallValues {
     uint8_t size[512], bits[512];
 
