@@ -23,17 +23,18 @@ KroStatus bufferSize(const ImageRect *pTileRect, int32_t *pSize, int sampleSize,
 
 }  // namespace
 
-#define KRO_BUFFER_SIZES(name, ...)                                                                 \
-    KroStatus KRO_CALL kroiWTGetBufSize_##name##_C1IR(const ImageRect *pTileRect, int32_t *pSize) { \
-        return bufferSize(pTileRect, pSize, __VA_ARGS__, false);                                    \
-    }                                                                                               \
-    KroStatus KRO_CALL kroiWTGetBufSize_##name##_C1R(const ImageRect *pTileRect, int32_t *pSize) {  \
-        return bufferSize(pTileRect, pSize, __VA_ARGS__, true);                                     \
+#define KRO_BUFFER_SIZE(name, ...)                                        \
+    KroStatus KRO_CALL name(const ImageRect *pTileRect, int32_t *pSize) { \
+        return bufferSize(pTileRect, pSize, __VA_ARGS__);                 \
     }
 
-KRO_BUFFER_SIZES(B53_JPEG2K_16s, 2, 4, 3)
-KRO_BUFFER_SIZES(B53_JPEG2K_32s, 4, 4, 3)
-KRO_BUFFER_SIZES(D97_JPEG2K_16s, 2, 8, 2)
-KRO_BUFFER_SIZES(D97_JPEG2K_32s, 4, 8, 2)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_B53_JPEG2K_16s_C1IR, 2, 4, 3, false)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_B53_JPEG2K_32s_C1IR, 4, 4, 3, false)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_D97_JPEG2K_16s_C1IR, 2, 8, 2, false)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_D97_JPEG2K_32s_C1IR, 4, 8, 2, false)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_B53_JPEG2K_16s_C1R, 2, 4, 3, true)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_B53_JPEG2K_32s_C1R, 4, 4, 3, true)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_D97_JPEG2K_16s_C1R, 2, 8, 2, true)
+KRO_BUFFER_SIZE(kroiWTGetBufSize_D97_JPEG2K_32s_C1R, 4, 8, 2, true)
 
 }  // namespace kro::KRO_VARIANT

@@ -69,12 +69,12 @@ struct PlainRow {
     }
 };
 
-// All but two samples of either half take a step inside the row, by the inner rule: in the later steps from place
-// `first` of their half on, 0 or 1, and a place further in steps 1 and 2, which go ahead.
+// All but two samples of either half take a step inside the row, by the inner rule. The first of them is at place
+// `first` of its half, 0 or 1; steps 1 and 2 go ahead.
 auto innerSamples(ptrdiff_t width, bool first) {
     return [=](Step step) {
-        const ptrdiff_t place = step == kFinish ? 0 : first + (step <= kStep2);
-        return Span{kBefore, place, place + width - 2};
+        const ptrdiff_t places[] = {first + 1, first + 1, first, first, 0};  // by Step
+        return Span{kBefore, places[step], places[step] + width - 2};
     };
 }
 
@@ -191,8 +191,12 @@ constexpr int32_t kFixedInverseLowTaps[] = {73078, -17489, -3771, 1105},
 // half and, in step 2 of a row that begins with a low sample, around the last ones as well.
 auto exactSums(ptrdiff_t width, bool odd) {
     return [=](Step step) {
-        if (step >= kLastStep || (step == kStep1 && !odd)) return kInner;
-        return Span{-1, step == kStep3 ? odd : 1, step == kStep2 && !odd ? width - 1 : kBehind};
+        const Span spans[] = {odd ? Span{-1, 1, kBehind} : kInner,
+                              {-1, 1, odd ? kBehind : width - 1},
+                              {-1, odd, kBehind},
+                              kInner,
+                              kInner};  // by Step
+        return spans[step];
     };
 }
 
@@ -266,71 +270,83 @@ using LongRow97 = IntegerRow97<ForwardLong97, InverseLong97, InverseFixed97Ends,
 
 }  // namespace
 
-#define KRO_PASS(name, T, ...)                                                                                        \
-    KroStatus KRO_CALL kroiWTFwd##name##_C1R(const T *pSrc, int32_t srcStep, T *pDstLow, int32_t dstLowStep,          \
-                                             T *pDstHigh, int32_t dstHighStep, ImageSize bandSize,                    \
-                                             WaveletPhase phase) {                                                    \
+#define KRO_FORWARD_PASS(name, T, ...)                                                                                \
+    KroStatus KRO_CALL name(const T *pSrc, int32_t srcStep, T *pDstLow, int32_t dstLowStep, T *pDstHigh,              \
+                            int32_t dstHighStep, ImageSize bandSize, WaveletPhase phase) {                            \
         return forwardPass<__VA_ARGS__, T>({pSrc, srcStep}, {pDstLow, dstLowStep}, {pDstHigh, dstHighStep}, bandSize, \
                                            phase);                                                                    \
-    }                                                                                                                 \
-    KroStatus KRO_CALL kroiWTInv##name##_C1R(const T *pSrcLow, int32_t srcLowStep, const T *pSrcHigh,                 \
-                                             int32_t srcHighStep, ImageSize bandSize, T *pDst, int32_t dstStep,       \
-                                             WaveletPhase phase) {                                                    \
+    }
+#define KRO_INVERSE_PASS(name, T, ...)                                                                                \
+    KroStatus KRO_CALL name(const T *pSrcLow, int32_t srcLowStep, const T *pSrcHigh, int32_t srcHighStep,             \
+                            ImageSize bandSize, T *pDst, int32_t dstStep, WaveletPhase phase) {                       \
         return inversePass<__VA_ARGS__, T>({pSrcLow, srcLowStep}, {pSrcHigh, srcHighStep}, {pDst, dstStep}, bandSize, \
                                            phase);                                                                    \
     }
 
-KRO_PASS(Row_B53_JPEG2K_16s, int16_t, Rows<PlainRow<Forward53<int16_t>, Inverse53<int16_t>>>)
-KRO_PASS(Row_B53_JPEG2K_32s, int32_t, Rows<PlainRow<Forward53<int32_t>, Inverse53<int32_t>>>)
-KRO_PASS(Row_D97_JPEG2K_16s, int16_t, Rows<ShortRow97>)
-KRO_PASS(Row_D97_JPEG2K_32s, int32_t, Rows<LongRow97>)
-KRO_PASS(Row_D97_JPEG2K_32f, float, FloatRows97)
-KRO_PASS(Col_B53_JPEG2K_16s, int16_t, Columns<Forward53<int16_t>, Inverse53<int16_t>>)
-KRO_PASS(Col_B53_JPEG2K_32s, int32_t, Columns<Forward53<int32_t>, Inverse53<int32_t>>)
-KRO_PASS(Col_D97_JPEG2K_32f, float, FloatColumns97)
+KRO_FORWARD_PASS(kroiWTFwdRow_B53_JPEG2K_16s_C1R, int16_t, Rows<PlainRow<Forward53<int16_t>, Inverse53<int16_t>>>)
+KRO_FORWARD_PASS(kroiWTFwdRow_B53_JPEG2K_32s_C1R, int32_t, Rows<PlainRow<Forward53<int32_t>, Inverse53<int32_t>>>)
+KRO_FORWARD_PASS(kroiWTFwdRow_D97_JPEG2K_16s_C1R, int16_t, Rows<ShortRow97>)
+KRO_FORWARD_PASS(kroiWTFwdRow_D97_JPEG2K_32s_C1R, int32_t, Rows<LongRow97>)
+KRO_FORWARD_PASS(kroiWTFwdRow_D97_JPEG2K_32f_C1R, float, FloatRows97)
+KRO_FORWARD_PASS(kroiWTFwdCol_B53_JPEG2K_16s_C1R, int16_t, Columns<Forward53<int16_t>, Inverse53<int16_t>>)
+KRO_FORWARD_PASS(kroiWTFwdCol_B53_JPEG2K_32s_C1R, int32_t, Columns<Forward53<int32_t>, Inverse53<int32_t>>)
+KRO_FORWARD_PASS(kroiWTFwdCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
+KRO_INVERSE_PASS(kroiWTInvRow_B53_JPEG2K_16s_C1R, int16_t, Rows<PlainRow<Forward53<int16_t>, Inverse53<int16_t>>>)
+KRO_INVERSE_PASS(kroiWTInvRow_B53_JPEG2K_32s_C1R, int32_t, Rows<PlainRow<Forward53<int32_t>, Inverse53<int32_t>>>)
+KRO_INVERSE_PASS(kroiWTInvRow_D97_JPEG2K_16s_C1R, int16_t, Rows<ShortRow97>)
+KRO_INVERSE_PASS(kroiWTInvRow_D97_JPEG2K_32s_C1R, int32_t, Rows<LongRow97>)
+KRO_INVERSE_PASS(kroiWTInvRow_D97_JPEG2K_32f_C1R, float, FloatRows97)
+KRO_INVERSE_PASS(kroiWTInvCol_B53_JPEG2K_16s_C1R, int16_t, Columns<Forward53<int16_t>, Inverse53<int16_t>>)
+KRO_INVERSE_PASS(kroiWTInvCol_B53_JPEG2K_32s_C1R, int32_t, Columns<Forward53<int32_t>, Inverse53<int32_t>>)
+KRO_INVERSE_PASS(kroiWTInvCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
 
-#define KRO_COLUMN_STEP_53(name, T)                                                                                  \
-    KroStatus KRO_CALL kroiWTFwdColLift_##name##_C1(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2,         \
-                                                    T *pLowRow, const T *pPrevHighRow, T *pHighRow, int32_t width) { \
-        const KroStatus status = checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pPrevHighRow, pHighRow);    \
-        if (status == kroStatusOk)                                                                                   \
-            ColLift<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);             \
-        return status;                                                                                               \
-    }                                                                                                                \
-    KroStatus KRO_CALL kroiWTInvColLift_##name##_C1(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1,        \
-                                                    const T *pEvenPrev, T *pDstOdd, T *pDstEven, int32_t width) {    \
-        const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pDstOdd, pDstEven);      \
-        if (status == kroStatusOk)                                                                                   \
-            ColLift<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);               \
-        return status;                                                                                               \
+#define KRO_FORWARD_STEP_53(name, T)                                                                              \
+    KroStatus KRO_CALL name(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2, T *pLowRow,                  \
+                            const T *pPrevHighRow, T *pHighRow, int32_t width) {                                  \
+        const KroStatus status = checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pPrevHighRow, pHighRow); \
+        if (status == kroStatusOk)                                                                                \
+            ColLift<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);          \
+        return status;                                                                                            \
+    }
+#define KRO_INVERSE_STEP_53(name, T)                                                                                  \
+    KroStatus KRO_CALL name(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1, const T *pEvenPrev, T *pDstOdd, \
+                            T *pDstEven, int32_t width) {                                                             \
+        const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pDstOdd, pDstEven);       \
+        if (status == kroStatusOk)                                                                                    \
+            ColLift<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);                \
+        return status;                                                                                                \
     }
 
-#define KRO_COLUMN_STEP_97(name, T, kMayOverlap, Forward, Inverse)                                                     \
-    KroStatus KRO_CALL kroiWTFwdColLift_##name##_C1(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2,           \
-                                                    T *pLowRow, T *pNextLowRow, T *pHighRow, T *pMidHighRow,           \
-                                                    T *pNextHighRow, int32_t width) {                                  \
+#define KRO_FORWARD_STEP_97(name, T, Rule, kMayOverlap)                                                                \
+    KroStatus KRO_CALL name(const T *pSrcRow0, const T *pSrcRow1, const T *pSrcRow2, T *pLowRow, T *pNextLowRow,       \
+                            T *pHighRow, T *pMidHighRow, T *pNextHighRow, int32_t width) {                             \
         const KroStatus status =                                                                                       \
             checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pNextLowRow, pHighRow, pMidHighRow, pNextHighRow); \
         if (status == kroStatusOk)                                                                                     \
-            ColLift<Forward, kMayOverlap>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow,        \
-                                          pLowRow, pHighRow, width);                                                   \
+            ColLift<Rule, kMayOverlap>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow, pLowRow,  \
+                                       pHighRow, width);                                                               \
         return status;                                                                                                 \
-    }                                                                                                                  \
-    KroStatus KRO_CALL kroiWTInvColLift_##name##_C1(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1,          \
-                                                    const T *pEvenPrev, T *pOddPending, T *pEvenPending, T *pOddNext,  \
-                                                    T *pEvenNext, int32_t width) {                                     \
+    }
+#define KRO_INVERSE_STEP_97(name, T, Rule, kMayOverlap)                                                                \
+    KroStatus KRO_CALL name(const T *pSrcLow, const T *pSrcHigh0, const T *pSrcHigh1, const T *pEvenPrev,              \
+                            T *pOddPending, T *pEvenPending, T *pOddNext, T *pEvenNext, int32_t width) {               \
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pOddPending, pEvenPending, \
                                            pOddNext, pEvenNext);                                                       \
         if (status == kroStatusOk)                                                                                     \
-            ColLift<Inverse, kMayOverlap>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending,            \
-                                          pOddPending, pEvenPrev, width);                                              \
+            ColLift<Rule, kMayOverlap>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending, pOddPending,  \
+                                       pEvenPrev, width);                                                              \
         return status;                                                                                                 \
     }
 
-KRO_COLUMN_STEP_53(B53_JPEG2K_16s, int16_t)
-KRO_COLUMN_STEP_53(B53_JPEG2K_32s, int32_t)
-KRO_COLUMN_STEP_97(D97_JPEG2K_16s, int16_t, false, ForwardShort97, InverseShort97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32s, int32_t, true, ForwardLong97, InverseLong97)
-KRO_COLUMN_STEP_97(D97_JPEG2K_32f, float, true, ForwardFloat97<true>, InverseFloat97<true>)
+KRO_FORWARD_STEP_53(kroiWTFwdColLift_B53_JPEG2K_16s_C1, int16_t)
+KRO_FORWARD_STEP_53(kroiWTFwdColLift_B53_JPEG2K_32s_C1, int32_t)
+KRO_INVERSE_STEP_53(kroiWTInvColLift_B53_JPEG2K_16s_C1, int16_t)
+KRO_INVERSE_STEP_53(kroiWTInvColLift_B53_JPEG2K_32s_C1, int32_t)
+KRO_FORWARD_STEP_97(kroiWTFwdColLift_D97_JPEG2K_16s_C1, int16_t, ForwardShort97, false)
+KRO_FORWARD_STEP_97(kroiWTFwdColLift_D97_JPEG2K_32s_C1, int32_t, ForwardLong97, true)
+KRO_FORWARD_STEP_97(kroiWTFwdColLift_D97_JPEG2K_32f_C1, float, ForwardFloat97<true>, true)
+KRO_INVERSE_STEP_97(kroiWTInvColLift_D97_JPEG2K_16s_C1, int16_t, InverseShort97, false)
+KRO_INVERSE_STEP_97(kroiWTInvColLift_D97_JPEG2K_32s_C1, int32_t, InverseLong97, true)
+KRO_INVERSE_STEP_97(kroiWTInvColLift_D97_JPEG2K_32f_C1, float, InverseFloat97<true>, true)
 
 }  // namespace kro::KRO_VARIANT

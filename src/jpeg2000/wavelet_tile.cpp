@@ -239,30 +239,38 @@ KroStatus transform(Plane<T> image, const ImageRect *pTileRect, T *const bands[4
 
 }  // namespace
 
-#define KRO_TILE(name, T, Forward, Inverse)                                                                        \
-    KroStatus KRO_CALL kroiWTFwd_##name##_C1IR(T *pSrcDst, int32_t srcDstStep, const ImageRect *pTileRect,         \
-                                               uint8_t *pBuffer) {                                                 \
-        return transformInPlace<Forward, true, T>({pSrcDst, srcDstStep}, pTileRect, pBuffer);                      \
-    }                                                                                                              \
-    KroStatus KRO_CALL kroiWTInv_##name##_C1IR(T *pSrcDst, int32_t srcDstStep, const ImageRect *pTileRect,         \
-                                               uint8_t *pBuffer) {                                                 \
-        return transformInPlace<Inverse, false, T>({pSrcDst, srcDstStep}, pTileRect, pBuffer);                     \
-    }                                                                                                              \
-    KroStatus KRO_CALL kroiWTFwd_##name##_C1R(const T *pSrc, int32_t srcStep, const ImageRect *pTileRect,          \
-                                              T *const pDstBands[4], const int32_t dstBandSteps[4],                \
-                                              uint8_t *pBuffer) {                                                  \
-        return transform<Forward, true, T>({const_cast<T *>(pSrc), srcStep}, pTileRect, pDstBands, dstBandSteps,   \
-                                           pBuffer);                                                               \
-    }                                                                                                              \
-    KroStatus KRO_CALL kroiWTInv_##name##_C1R(const T *const pSrcBands[4], const int32_t srcBandSteps[4], T *pDst, \
-                                              int32_t dstStep, const ImageRect *pTileRect, uint8_t *pBuffer) {     \
-        return transform<Inverse, false, T>({pDst, dstStep}, pTileRect, const_cast<T *const *>(pSrcBands),         \
-                                            srcBandSteps, pBuffer);                                                \
+#define KRO_TILE_IN_PLACE(name, T, Rule, isForward)                                                         \
+    KroStatus KRO_CALL name(T *pSrcDst, int32_t srcDstStep, const ImageRect *pTileRect, uint8_t *pBuffer) { \
+        return transformInPlace<Rule, isForward, T>({pSrcDst, srcDstStep}, pTileRect, pBuffer);             \
+    }
+#define KRO_TILE_TO_BANDS(name, T, Rule)                                                                       \
+    KroStatus KRO_CALL name(const T *pSrc, int32_t srcStep, const ImageRect *pTileRect, T *const pDstBands[4], \
+                            const int32_t dstBandSteps[4], uint8_t *pBuffer) {                                 \
+        return transform<Rule, true, T>({const_cast<T *>(pSrc), srcStep}, pTileRect, pDstBands, dstBandSteps,  \
+                                        pBuffer);                                                              \
+    }
+#define KRO_TILE_FROM_BANDS(name, T, Rule)                                                                            \
+    KroStatus KRO_CALL name(const T *const pSrcBands[4], const int32_t srcBandSteps[4], T *pDst, int32_t dstStep,     \
+                            const ImageRect *pTileRect, uint8_t *pBuffer) {                                           \
+        return transform<Rule, false, T>({pDst, dstStep}, pTileRect, const_cast<T *const *>(pSrcBands), srcBandSteps, \
+                                         pBuffer);                                                                    \
     }
 
-KRO_TILE(B53_JPEG2K_16s, int16_t, Forward53<int16_t>, Inverse53<int16_t>)
-KRO_TILE(B53_JPEG2K_32s, int32_t, Forward53<int32_t>, Inverse53<int32_t>)
-KRO_TILE(D97_JPEG2K_16s, int16_t, ForwardTileShort97, InverseTileShort97)
-KRO_TILE(D97_JPEG2K_32s, int32_t, ForwardTileLong97, InverseTileLong97)
+KRO_TILE_IN_PLACE(kroiWTFwd_B53_JPEG2K_16s_C1IR, int16_t, Forward53<int16_t>, true)
+KRO_TILE_IN_PLACE(kroiWTFwd_B53_JPEG2K_32s_C1IR, int32_t, Forward53<int32_t>, true)
+KRO_TILE_IN_PLACE(kroiWTFwd_D97_JPEG2K_16s_C1IR, int16_t, ForwardTileShort97, true)
+KRO_TILE_IN_PLACE(kroiWTFwd_D97_JPEG2K_32s_C1IR, int32_t, ForwardTileLong97, true)
+KRO_TILE_IN_PLACE(kroiWTInv_B53_JPEG2K_16s_C1IR, int16_t, Inverse53<int16_t>, false)
+KRO_TILE_IN_PLACE(kroiWTInv_B53_JPEG2K_32s_C1IR, int32_t, Inverse53<int32_t>, false)
+KRO_TILE_IN_PLACE(kroiWTInv_D97_JPEG2K_16s_C1IR, int16_t, InverseTileShort97, false)
+KRO_TILE_IN_PLACE(kroiWTInv_D97_JPEG2K_32s_C1IR, int32_t, InverseTileLong97, false)
+KRO_TILE_TO_BANDS(kroiWTFwd_B53_JPEG2K_16s_C1R, int16_t, Forward53<int16_t>)
+KRO_TILE_TO_BANDS(kroiWTFwd_B53_JPEG2K_32s_C1R, int32_t, Forward53<int32_t>)
+KRO_TILE_TO_BANDS(kroiWTFwd_D97_JPEG2K_16s_C1R, int16_t, ForwardTileShort97)
+KRO_TILE_TO_BANDS(kroiWTFwd_D97_JPEG2K_32s_C1R, int32_t, ForwardTileLong97)
+KRO_TILE_FROM_BANDS(kroiWTInv_B53_JPEG2K_16s_C1R, int16_t, Inverse53<int16_t>)
+KRO_TILE_FROM_BANDS(kroiWTInv_B53_JPEG2K_32s_C1R, int32_t, Inverse53<int32_t>)
+KRO_TILE_FROM_BANDS(kroiWTInv_D97_JPEG2K_16s_C1R, int16_t, InverseTileShort97)
+KRO_TILE_FROM_BANDS(kroiWTInv_D97_JPEG2K_32s_C1R, int32_t, InverseTileLong97)
 
 }  // namespace kro::KRO_VARIANT

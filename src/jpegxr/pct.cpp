@@ -241,25 +241,39 @@ KroStatus transform(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) {
 
 }  // namespace
 
-#define KRO_PCT(direction, type, T)                                                                                   \
-    KroStatus KRO_CALL kroiPCT##direction##_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) { \
-        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, roiSize);                                          \
-    }                                                                                                                 \
-    KroStatus KRO_CALL kroiPCT##direction##16x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {               \
-        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {16, 16});                                         \
-    }                                                                                                                 \
-    KroStatus KRO_CALL kroiPCT##direction##8x16_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {                \
-        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {8, 16});                                          \
-    }                                                                                                                 \
-    KroStatus KRO_CALL kroiPCT##direction##8x8_JPEGXR_##type##_C1IR(T *pSrcDst, int32_t srcDstStep) {                 \
-        return transform<Pct##direction##4x4>(pSrcDst, srcDstStep, {8, 8});                                           \
+#define KRO_PCT(name, T, Transform)                                              \
+    KroStatus KRO_CALL name(T *pSrcDst, int32_t srcDstStep, ImageSize roiSize) { \
+        return transform<Transform>(pSrcDst, srcDstStep, roiSize);               \
+    }
+#define KRO_PCT_OF_SIZE(name, width, height, T, Transform)                 \
+    KroStatus KRO_CALL name(T *pSrcDst, int32_t srcDstStep) {              \
+        return transform<Transform>(pSrcDst, srcDstStep, {width, height}); \
     }
 
-KRO_PCT(Fwd, 16s, int16_t)
-KRO_PCT(Fwd, 32s, int32_t)
-KRO_PCT(Fwd, 32f, float)
-KRO_PCT(Inv, 16s, int16_t)
-KRO_PCT(Inv, 32s, int32_t)
-KRO_PCT(Inv, 32f, float)
+KRO_PCT(kroiPCTFwd_JPEGXR_16s_C1IR, int16_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd16x16_JPEGXR_16s_C1IR, 16, 16, int16_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x16_JPEGXR_16s_C1IR, 8, 16, int16_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x8_JPEGXR_16s_C1IR, 8, 8, int16_t, PctFwd4x4)
+KRO_PCT(kroiPCTFwd_JPEGXR_32s_C1IR, int32_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd16x16_JPEGXR_32s_C1IR, 16, 16, int32_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x16_JPEGXR_32s_C1IR, 8, 16, int32_t, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x8_JPEGXR_32s_C1IR, 8, 8, int32_t, PctFwd4x4)
+KRO_PCT(kroiPCTFwd_JPEGXR_32f_C1IR, float, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd16x16_JPEGXR_32f_C1IR, 16, 16, float, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x16_JPEGXR_32f_C1IR, 8, 16, float, PctFwd4x4)
+KRO_PCT_OF_SIZE(kroiPCTFwd8x8_JPEGXR_32f_C1IR, 8, 8, float, PctFwd4x4)
+
+KRO_PCT(kroiPCTInv_JPEGXR_16s_C1IR, int16_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv16x16_JPEGXR_16s_C1IR, 16, 16, int16_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x16_JPEGXR_16s_C1IR, 8, 16, int16_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x8_JPEGXR_16s_C1IR, 8, 8, int16_t, PctInv4x4)
+KRO_PCT(kroiPCTInv_JPEGXR_32s_C1IR, int32_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv16x16_JPEGXR_32s_C1IR, 16, 16, int32_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x16_JPEGXR_32s_C1IR, 8, 16, int32_t, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x8_JPEGXR_32s_C1IR, 8, 8, int32_t, PctInv4x4)
+KRO_PCT(kroiPCTInv_JPEGXR_32f_C1IR, float, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv16x16_JPEGXR_32f_C1IR, 16, 16, float, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x16_JPEGXR_32f_C1IR, 8, 16, float, PctInv4x4)
+KRO_PCT_OF_SIZE(kroiPCTInv8x8_JPEGXR_32f_C1IR, 8, 8, float, PctInv4x4)
 
 }  // namespace kro::KRO_VARIANT
