@@ -42,22 +42,24 @@ inline int32_t weigh(int32_t a, int32_t x, int32_t b, int32_t y, int32_t c, int3
                                 round14(sum(x & kLow, y & kLow, z & kLow)));
 }
 
-// The float forms have the factors of T.800, the integer forms the same in 1/16384: 4899 is 0.299 * 16384.
+// The factors of T.800, which the integer forms take in 1/16384.
+constexpr int32_t fixed(double factor) { return fixedPoint<14>(factor); }
 
 struct IctForward {
     Pixel<int16_t> operator()(int16_t r, int16_t g, int16_t b) const {
-        const int32_t sum = 4899 * r + 9617 * g + 1868 * b;
+        const int32_t sum = fixed(0.299) * r + fixed(0.587) * g + fixed(0.114) * b;
         const auto y = static_cast<int16_t>(round14(sum));
         if constexpr (kVariant == 0)
-            return {y, saturate<int16_t>(round14(-2765 * r - 5427 * g + 8192 * b)),
-                    saturate<int16_t>(round14(8192 * r - 6860 * g - 1332 * b))};
+            return {y, saturate<int16_t>(round14(-fixed(0.16875) * r - fixed(0.33126) * g + fixed(0.5) * b)),
+                    saturate<int16_t>(round14(fixed(0.5) * r - fixed(0.41869) * g - fixed(0.08131) * b))};
         else  // from the differences to the luminance, by 1 / 1.772 and 1 / 1.402
-            return {y, saturate<int16_t>(round14(9246 * round14(16384 * b - sum))),
-                    saturate<int16_t>(round14(11686 * round14(16384 * r - sum)))};
+            return {y, saturate<int16_t>(round14(fixed(1 / 1.772) * round14(fixed(1) * b - sum))),
+                    saturate<int16_t>(round14(fixed(1 / 1.402) * round14(fixed(1) * r - sum)))};
     }
     Pixel<int32_t> operator()(int32_t r, int32_t g, int32_t b) const {
-        return {weigh(4899, r, 9617, g, 1868, b), weigh(-2765, r, -5427, g, 8192, b),
-                weigh(8192, r, -6860, g, -1332, b)};
+        return {weigh(fixed(0.299), r, fixed(0.587), g, fixed(0.114), b),
+                weigh(-fixed(0.16875), r, -fixed(0.33126), g, fixed(0.5), b),
+                weigh(fixed(0.5), r, -fixed(0.41869), g, -fixed(0.08131), b)};
     }
     Pixel<float> operator()(float r, float g, float b) const {
         const Sum x = r, y = g, z = b;
@@ -69,14 +71,15 @@ struct IctForward {
 
 struct IctInverse {
     Pixel<int16_t> operator()(int16_t y, int16_t cb, int16_t cr) const {
-        const int32_t g = kVariant == 0 ? y + round14(-5638 * cb - 11700 * cr) : y - round14(5638 * cb + 11700 * cr);
-        return {saturate<int16_t>(y + round14(22970 * cr)), saturate<int16_t>(g),
-                saturate<int16_t>(y + round14(29032 * cb))};
+        const int32_t g = kVariant == 0 ? y + round14(-fixed(0.34413) * cb - fixed(0.71414) * cr)
+                                        : y - round14(fixed(0.34413) * cb + fixed(0.71414) * cr);
+        return {saturate<int16_t>(y + round14(fixed(1.402) * cr)), saturate<int16_t>(g),
+                saturate<int16_t>(y + round14(fixed(1.772) * cb))};
     }
     Pixel<int32_t> operator()(int32_t y, int32_t cb, int32_t cr) const {
         const auto add = [=](int32_t v) { return static_cast<int32_t>(static_cast<uint32_t>(y) + v); };
-        return {add(weigh(22970, cr, 0, 0, 0, 0)), add(weigh(-5638, cb, -11700, cr, 0, 0)),
-                add(weigh(29032, cb, 0, 0, 0, 0))};
+        return {add(weigh(fixed(1.402), cr, 0, 0, 0, 0)), add(weigh(-fixed(0.34413), cb, -fixed(0.71414), cr, 0, 0)),
+                add(weigh(fixed(1.772), cb, 0, 0, 0, 0))};
     }
     Pixel<float> operator()(float y, float cb, float cr) const {
         const Sum x = y, u = cb, v = cr;

@@ -2,7 +2,7 @@
 //
 // Near the ends of a line the lifting steps alone don't give the samples to the last bit: some sums are added up in
 // another order, since the neighbour beyond the end is never computed on its own; q0 goes on with values that it hasn't
-// rounded yet; q6 fuses multiplications and additions.
+// rounded yet; q6 fuses multiplications and additions, but for the inverse of more than one pair.
 //
 // A forward transform begins with `start`, which brings the first samples as far as the steps for those behind need,
 // and ends with `finish`. An inverse transform lifts the whole line; in q1 to q5 `correct` then computes a few samples
@@ -59,6 +59,11 @@ struct Ends97 {
     }
 
   private:
+    // Where a sum has more than two terms, its last bit depends on their order: whether the neighbour beyond the line's
+    // start or end is lifted on its own, and whether a product is added to the other terms or they to it.
+    static constexpr bool kLiftsHighBefore = kColumns && !kFused, kLiftsHighBehind = kWide && !kColumns,
+                          kAddsProductLast = kFused || kLiftsHighBehind;
+
     // Leaves the first low sample finished.
     static void startLowFirst(Source src, Destination lows, Destination highs, ptrdiff_t n) {
 #pragma GCC ivdep
@@ -78,8 +83,8 @@ struct Ends97 {
             high.set(0, lifted0);
 
             const Sum lowBefore = lift(x[-2], C::kBeta, lift(x[-3], C::kAlpha, x[-4], x[-2]), highBefore);
-            const Sum sum = kColumns && !kFused ? lift(highBefore, C::kGamma, lowBefore, low0) + lifted0
-                                                : lift(highBefore + lifted0, C::kGamma, lowBefore, low0);
+            const Sum sum = kLiftsHighBefore ? lift(highBefore, C::kGamma, lowBefore, low0) + lifted0
+                                             : lift(highBefore + lifted0, C::kGamma, lowBefore, low0);
             low.set(0, multiplyAdd<Sum>(C::kDelta, sum, low[0]) * C::kInvK);
         }
     }
@@ -109,8 +114,8 @@ struct Ends97 {
             const In x{src, i};
             const Out low{lows, i}, high{highs, i};
             // The last high sample and the one behind it, then the last low one and that behind it.
-            const Sum sumOfHighs = kWide && !kColumns ? lift(x[end + 1], C::kAlpha, x[end], x[end + 2]) + high[last]
-                                                      : x[end + 1] + high[last] + (x[end] + x[end + 2]) * C::kAlpha;
+            const Sum sumOfHighs = kLiftsHighBehind ? lift(x[end + 1], C::kAlpha, x[end], x[end + 2]) + high[last]
+                                                    : x[end + 1] + high[last] + (x[end] + x[end + 2]) * C::kAlpha;
             const Sum sumOfLows = multiplyAdd<Sum>(C::kBeta, sumOfHighs, low[last] + x[end]);
             const Sum lifted = sumOfLows * C::kGamma + high[last];
             high.set(last, lifted);
@@ -137,9 +142,8 @@ struct Ends97 {
             high.set(last - 1, high[last - 1] * C::kK);
 
             const Sum nextHigh = lift(x[end + 2], C::kAlpha, x[end + 1], x[end + 3]);
-            const Sum sumOfLows = kFused || (kWide && !kColumns)
-                                      ? lift(low[last] + x[end + 1], C::kBeta, highBehind, nextHigh)
-                                      : (highBehind + nextHigh) * C::kBeta + low[last] + x[end + 1];
+            const Sum sumOfLows = kAddsProductLast ? lift(low[last] + x[end + 1], C::kBeta, highBehind, nextHigh)
+                                                   : (highBehind + nextHigh) * C::kBeta + low[last] + x[end + 1];
             const Sum sumOfHighs = multiplyAdd<Sum>(C::kGamma, sumOfLows, high[last] + highBehind);
             low.set(last, multiplyAdd<Sum>(C::kDelta, sumOfHighs, low[last]));
             low.set(last, low[last] * C::kInvK);
