@@ -24,8 +24,8 @@ template <class Symbol>
 class SuffixSorter {
   public:
     // `ends` has room for each symbol below `alphabet`, and for length / 2. `keptEnds`, which may be null, has room for
-    // each symbol and saves counting them again. `marks` has a bit for each symbol, in whole words, and as much again for
-    // the shorter texts. The symbol before the text is read, but doesn't matter.
+    // each symbol and saves counting them again. `marks` has a bit for each symbol, in whole words, and as much again
+    // for the shorter texts. The symbol before the text is read, but doesn't matter.
     SuffixSorter(const Symbol *text, int length, int alphabet, int16_t *order, uint16_t *ends, uint16_t *keptEnds,
                  Marks *marks)
         : text(text), length(length), alphabet(alphabet), order(order), ends(ends), keptEnds(keptEnds), marks(marks) {
@@ -83,7 +83,8 @@ class SuffixSorter {
     bool rankFewStretches() {
         constexpr int kFew = 256, kSlotBits = 10, kSlots = 1 << kSlotBits;
         struct {
-            int16_t start, length, rank;
+            int16_t start;  // 0 in a free slot: no valley starts the text
+            int16_t length, rank;
         } slots[kSlots];
         ZeroBytes(slots, sizeof slots);
         int16_t *ranked = order + length, *const used = order;
@@ -279,8 +280,8 @@ class SuffixSorter {
     int valleys, ranks;
 };
 
-// Where the smallest of all rotations starts in a block that stands there twice, and a word's length on. The best one so
-// far is compared with the next: the greater one drops out, and with it those that start in what both have in common.
+// Where the smallest of all rotations starts in a block that stands there twice, and a word's length on. The best one
+// so far is compared with the next: the greater one drops out, and with it those that start in what both have in common.
 int findLeastRotation(const uint8_t *twice, int length) {
     const auto wordAt = [=](int p) { return bigEndian(load<size_t>(twice + p)); };
     int best = 0;

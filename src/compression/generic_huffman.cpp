@@ -16,7 +16,7 @@ struct __attribute__((packed)) HuffState {
     uint8_t symbols[256];
     uint16_t firstCodes[33];
     int16_t symbolOffsets[33];
-    uint8_t leastLength;    // of those above 9 bits
+    uint8_t leastLength;    // of those above 9 bits; undefined, and never read, if there are none
     uint8_t maxCodeLength;  // 0 in a record that nobody initialised
     uint32_t lastWindow;    // greater 32 bits start with no code
 

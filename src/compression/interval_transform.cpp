@@ -22,7 +22,7 @@ namespace {
 // What a section's codes depend on: the mean of its recent values, as a number of bits.
 class GITCodeParams {
   public:
-    operator int() const { return k; }
+    int width() const { return k; }
 
     void adapt(uint32_t value) {
         if (sinceHalving == 8) {
@@ -125,10 +125,11 @@ class SectionWriter {
     SectionWriter(uint8_t *start, uint8_t *end) : dst(start), end(end) {}
 
     void GITWriteValue(uint32_t value) {
-        const uint32_t quotient = value >> parameter;
+        const int width = parameter.width();
+        const uint32_t quotient = value >> width;
         if (quotient >= 8) return putEscape(value);
         putUnary(quotient);
-        put(value & ((1u << parameter) - 1), parameter);
+        put(value & ((1u << width) - 1), width);
         parameter.adapt(value);
     }
     // Fills the last byte with ones, at least one. Returns the section's end, which lies behind `end` if it didn't fit.
@@ -152,7 +153,7 @@ class SectionWriter {
 
     __attribute__((noinline)) void putEscape(uint32_t value) {
         put(255, 8);
-        uint32_t width = parameter, quotient;
+        uint32_t width = parameter.width(), quotient;
         do {
             value -= escapeStep(width);
             width *= 2;
@@ -190,12 +191,12 @@ class SectionReader {
     int32_t takeValue() {
         if (position > end) return kNone;
         const uint64_t next = peek();
-        const int quotient = __builtin_clzll(~next | 1);
+        const int width = parameter.width(), quotient = __builtin_clzll(~next | 1);
         uint32_t value;
         if (quotient < 8) {
-            value = (static_cast<uint32_t>(quotient) << parameter) +
-                    static_cast<uint32_t>(next << (quotient + 1) >> (64 - parameter));
-            position += quotient + 1 + parameter;
+            value = (static_cast<uint32_t>(quotient) << width) +
+                    static_cast<uint32_t>(next << (quotient + 1) >> (64 - width));
+            position += quotient + 1 + width;
             parameter.adapt(value);
         } else {
             value = takeEscape();
@@ -222,7 +223,7 @@ class SectionReader {
     }
     __attribute__((noinline)) uint32_t takeEscape() {
         position += 8;
-        uint32_t value = 0, width = parameter, quotient = 0;
+        uint32_t value = 0, width = parameter.width(), quotient = 0;
         do {
             value += escapeStep(width);
             width *= 2;
@@ -315,7 +316,7 @@ class Intervals {
             passed.set(p, 0);
             if (const int q = order.count(p); q != p) exchange(passed, p, q);
         }
-        ends[0] = ends[1];
+        ends[0] = ends[1];  // drops those of value 0
         add(0, static_cast<int32_t>(totals[0] + isPrimed(strategy)));
     }
 

@@ -253,7 +253,8 @@ KroStatus ScaledReciprocal16u(const uint16_t *pSrc, uint16_t value, uint16_t *pD
             return value ? 65535 : 0;
         },
         pDst, pSrc);
-    return hasZero ? kroStatusDivideByZero + 0 : status;
+    if (hasZero) return kroStatusDivideByZero;
+    return status;
 }
 
 KroStatus ScaledReciprocalInPlace16u(uint16_t value, uint16_t *pSrcDst, int32_t length) {
