@@ -6,7 +6,7 @@
 #include "image/geometry/cubic_floats.h"
 #include "image/geometry/fixed_point.h"
 
-#if KRO_VARIANT_INDEX >= 2
+#if KRO_WORDS
 
 namespace kro::KRO_VARIANT::warp {
 

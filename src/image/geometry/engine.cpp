@@ -1,3 +1,4 @@
+// From a request to the call of a kernel. The picture must be a convex quadrangle that reaches the destination region.
 #include "image/geometry/engine.h"
 
 #include <algorithm>
@@ -27,9 +28,7 @@ KroStatus checkArguments(const WarpRequest &r, const double *coeffs, int lastGro
     const KroStatus status = checkImages(r);
     if (status != kroStatusOk) return status;
     if (downwards && (r.srcStep < 1 || r.dstStep < 1)) return kroStatusBadStep;
-    const int32_t m = methodOf(r);
-    if (m != kroInterNearest && m != kroInterLinear && m != kroInterCubic && m != kroInterCubicCatmullRom)
-        return kroStatusBadInterpolation;
+    if (columnOf(methodOf(r)) < 0) return kroStatusBadInterpolation;
     return checkPlanes(r);
 }
 

@@ -12,7 +12,7 @@ namespace kro::KRO_VARIANT::warp {
 // Floating-point exceptions neither end the caller's program nor leave a flag. Functions that compute must not be
 // inlined beside it: the compiler could move their operations.
 class [[maybe_unused]] MaskedExceptions {
-#if KRO_VARIANT_INDEX > 0
+#if KRO_SIMD
   public:
     MaskedExceptions() : mxcsr(SetMxcsrMasked(0x1F80, 0x1F80)) {}
     ~MaskedExceptions() { LoadMxcsr(mxcsr); }
@@ -51,6 +51,22 @@ KroStatus checkSource(const WarpRequest &);                                     
 
 // The interpolation without kroInterSmoothEdge
 inline int32_t methodOf(const WarpRequest &r) { return r.interpolation & INT32_MAX; }
+
+// The place of a method's kernel in the tables' rows, or -1 for what isn't a method of warps
+inline int columnOf(int32_t method) {
+    switch (method) {
+        case kroInterNearest:
+            return 0;
+        case kroInterLinear:
+            return 1;
+        case kroInterCubic:
+            return 2;
+        case kroInterCubicCatmullRom:
+            return 3;
+        default:
+            return -1;
+    }
+}
 
 // Lagrange takes four by four pixels.
 inline bool isSmall(ImageSize size) { return size.width < 4 || size.height < 4; }

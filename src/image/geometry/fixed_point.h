@@ -47,8 +47,9 @@ struct FixedPoint {
                     distance[i] = std::clamp(roundNearest((x - first[i]) * 512), 0, 1536);
                 }
                 for (int i = 0; i < n; i++) {
-                    const uint32_t reversed = load<uint32_t>(CubicLagrangeWeightTable.at[1536 - distance[i]]);
-                    weights[0][i] = load<uint32_t>(CubicLagrangeWeightTable.at[distance[i]]);
+                    const uint32_t reversed =
+                        load<uint32_t>(kro::warp::CubicLagrangeWeightTable.at[1536 - distance[i]]);
+                    weights[0][i] = load<uint32_t>(kro::warp::CubicLagrangeWeightTable.at[distance[i]]);
                     weights[1][i] = reversed << 16 | reversed >> 16;
                 }
             }

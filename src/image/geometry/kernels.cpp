@@ -45,7 +45,15 @@ void drawRows(const WarpRows &rows, const Canvas &canvas, Map map, Sampler<typen
     }
 }
 
-WarpBox aroundImage(const WarpSource &src) { return {-1, -1, src.lastX + 1, src.lastY + 1}; }
+// Which positions are drawn: some samplers count only up to a pixel outside the image.
+enum class Drawn { kAll, kNearImage };
+
+template <class Map>
+void drawRows(const WarpRows &rows, GeomLayoutCode code, Map map, Sampler<typename Map::Position> sampler,
+              Drawn drawn) {
+    const Bounds nearImage({-1, -1, rows.src.lastX + 1, rows.src.lastY + 1}, rows.src);
+    drawRows(rows, {code, rows.src, rows.dst}, map, sampler, drawn == Drawn::kNearImage ? &nearImage : nullptr);
+}
 
 // Which sampler serves a layout and a map
 
@@ -95,45 +103,46 @@ template <GeomLayoutCode code, Rule rule>
 constexpr auto catmullRom() {
     if constexpr (kVariant < 2 || is64f<code>)
         return sampleCubicWide<Cubic::kCatmullRom, SampleOf<code>, Position<rule>>;
-#if KRO_VARIANT_INDEX >= 2
+#if KRO_WORDS
+    else if constexpr (groupOf(code) == kGeom8u)
+        return sampleCatmullRomFloats<uint8_t, rule, pixelSizeOf(code), writtenSizeOf(code), Position<rule>>;
     else
-        return sampleCatmullRomFloats < SampleOf<code>, rule, groupOf(code) == kGeom8u ? pixelSizeOf(code) : 0,
-               groupOf(code) == kGeom8u ? writtenSizeOf(code) : 0, Position < rule >>
-            ;
+        return sampleCatmullRomFloats<SampleOf<code>, rule, 0, 0, Position<rule>>;
 #endif
 }
 
 // Affine maps
 
-// The shift moves positions before they add up; `fused` is for q6.
-void drawAffine(const WarpRows &rows, GeomLayoutCode code, Sampler<double> sampler, double shift, bool fused,
-                bool isBounded = false) {
-    const Bounds bounds(aroundImage(rows.src), rows.src);
-    drawRows(rows, {code, rows.src, rows.dst}, AffineMap(rows, shift, fused), sampler, isBounded ? &bounds : nullptr);
+// The positions where rows begin are fused, in the variants that can, for cubics and for doubles.
+template <GeomLayoutCode code>
+AffineMap plainMap(const WarpRows &rows, double shift = 0) {
+    return {rows, shift, is64f<code>};
 }
+AffineMap cubicMap(const WarpRows &rows) { return {rows, 0, true}; }
 
 template <GeomLayoutCode code>
 void AffineNearest(const WarpRows &rows) {
-    drawAffine(rows, code, nearest<code, Rule::kAffine>(), kWide || is64f<code> ? 0 : 0.5, is64f<code>);
+    constexpr double toCutOff = kWide || is64f<code> ? 0 : 0.5;  // where the sampler doesn't round
+    drawRows(rows, code, plainMap<code>(rows, toCutOff), nearest<code, Rule::kAffine>(), Drawn::kAll);
 }
 template <GeomLayoutCode code>
 void AffineLinear(const WarpRows &rows) {
-    drawAffine(rows, code, linear<code, Rule::kAffine>(), 0, is64f<code>);
+    drawRows(rows, code, plainMap<code>(rows), linear<code, Rule::kAffine>(), Drawn::kAll);
 }
 template <GeomLayoutCode code>
 void AffineLagrange(const WarpRows &rows) {
-    drawAffine(rows, code, lagrange<code, Rule::kAffine>(), 0, true, !kWide && !is64f<code>);
+    drawRows(rows, code, cubicMap(rows), lagrange<code, Rule::kAffine>(),
+             kWide || is64f<code> ? Drawn::kAll : Drawn::kNearImage);
 }
 template <GeomLayoutCode code>
 void AffineCatmullRom(const WarpRows &rows) {
-    drawAffine(rows, code, catmullRom<code, Rule::kAffine>(), 0, true);
+    drawRows(rows, code, cubicMap(rows), catmullRom<code, Rule::kAffine>(), Drawn::kAll);
 }
 
 // Perspective
 
-void drawPerspective(const WarpRows &rows, GeomLayoutCode code, Sampler<Sum> sampler, bool isBounded = false) {
-    const Bounds bounds(aroundImage(rows.src), rows.src);
-    drawRows(rows, {code, rows.src, rows.dst}, WarpPerspectiveRowCoords(rows), sampler, isBounded ? &bounds : nullptr);
+void drawPerspective(const WarpRows &rows, GeomLayoutCode code, Sampler<Sum> sampler, Drawn drawn = Drawn::kAll) {
+    drawRows(rows, code, WarpPerspectiveRowCoords(rows), sampler, drawn);
 }
 
 template <GeomLayoutCode code>
@@ -146,11 +155,11 @@ void WarpPerspectiveLinear(const WarpRows &rows) {
 }
 template <GeomLayoutCode code>
 void WarpPerspectiveCubic(const WarpRows &rows) {
-    drawPerspective(rows, code, lagrange<code, Rule::kPerspective>(), !kWide);
+    drawPerspective(rows, code, lagrange<code, Rule::kPerspective>(), kWide ? Drawn::kAll : Drawn::kNearImage);
 }
 template <GeomLayoutCode code>
 void WarpPerspectiveCatmullRom(const WarpRows &rows) {
-    drawPerspective(rows, code, catmullRom<code, Rule::kPerspective>(), kVariant >= 2);
+    drawPerspective(rows, code, catmullRom<code, Rule::kPerspective>(), KRO_WORDS ? Drawn::kNearImage : Drawn::kAll);
 }
 
 // Perspective for positions in a box
@@ -256,38 +265,31 @@ void WarpRowCatmullRom(const WarpRun &run) { drawBounded(run, {run.layoutCode, r
 
 }  // namespace warp
 
-extern const Warps kWarps = {
-    warp::RotateCore,
-    warp::AffineWarpEngine,
-    warp::AffineWarpEngine,
-    warp::WarpPerspectiveCore,
-    warp::AffineKernelTable,
-    warp::WarpPerspectiveKernelTable,
-    warp::RotateExactKernelTable,
+static constexpr Warps table() {
+    using namespace warp;
+    Warps w = {};
+    w.RotateCore = RotateCore;
+    w.AffineWarpEngine = w.AffineWarpEngine64f = AffineWarpEngine;
+    w.WarpPerspectiveCore = WarpPerspectiveCore;
+    w.AffineKernelTable = AffineKernelTable;
+    w.WarpPerspectiveKernelTable = WarpPerspectiveKernelTable;
+    w.RotateExactKernelTable = RotateExactKernelTable;
 #if KRO_SIMD
-    warp::WarpRowNearest,
-    warp::WarpRowNearestBox,
-    warp::WarpRowLinear,
-    warp::WarpRowLinearBox,
-    warp::WarpRowLagrange,
-    kVariant >= 2 ? warp::WarpRowCatmullRom : nullptr,
-    warp::WarpPixelLagrange,
-    warp::WarpPixelCatmullRom,
-    warp::WarpPixelLagrangeTable,
-    warp::WarpPixelLagrangePoly,
-#else
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    nullptr,
-    warp::WarpPixelLagrange,
-    warp::WarpPixelCatmullRom,
-    nullptr,
-    nullptr,
+    w.WarpRowNearest = WarpRowNearest;
+    w.WarpRowNearestBox = WarpRowNearestBox;
+    w.WarpRowLinear = WarpRowLinear;
+    w.WarpRowLinearBox = WarpRowLinearBox;
+    w.WarpRowLagrange = WarpRowLagrange;
+    if (KRO_WORDS) w.WarpRowCatmullRom = WarpRowCatmullRom;
+    w.WarpPixelLagrangeTable = WarpPixelLagrangeTable;
+    w.WarpPixelLagrangePoly = WarpPixelLagrangePoly;
 #endif
-    warp::WarpSmoothEdge,
-};
+    w.WarpPixelLagrange = WarpPixelLagrange;
+    w.WarpPixelCatmullRom = WarpPixelCatmullRom;
+    w.WarpSmoothEdge = WarpSmoothEdge;
+    return w;
+}
+
+extern const Warps kWarps = table();
 
 }  // namespace kro::KRO_VARIANT

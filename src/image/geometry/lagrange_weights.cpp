@@ -1,6 +1,6 @@
 #include "image/geometry/lagrange_weights.h"
 
-namespace kro {
+namespace kro::warp {
 
 namespace {
 
@@ -20,4 +20,4 @@ constexpr LagrangeWeights makeWeights() {
 
 constexpr LagrangeWeights CubicLagrangeWeightTable = makeWeights();
 
-}  // namespace kro
+}  // namespace kro::warp

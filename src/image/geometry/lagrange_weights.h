@@ -1,8 +1,9 @@
+// The weights of Lagrange interpolation, which all variants share.
 #pragma once
 
 #include <cstdint>
 
-namespace kro {
+namespace kro::warp {
 
 // The weights, times 16384, of the first two of four pixels for a point d / 512 pixels from the first. The other two
 // have those of 1536 - d in reverse.
@@ -11,4 +12,4 @@ struct LagrangeWeights {
 };
 extern const LagrangeWeights CubicLagrangeWeightTable;
 
-}  // namespace kro
+}  // namespace kro::warp

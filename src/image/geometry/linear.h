@@ -25,8 +25,8 @@ template <class P, bool nudged, class S, class F>
     }
 }
 
-// Sums stay far inside the range of an int, which saturates faster.
-struct CutOff {
+// As image::CutOff, for sums that stay far inside the range of an int, which saturates faster
+struct CutOffInt {
     template <class T, class S>
     static T toSample(S sum) {
         using Limits = std::numeric_limits<T>;
@@ -85,7 +85,7 @@ void sampleLinearWide(const Block<F> &block) {
     LinearTaps<double> x, y;
     findLinearTaps<F, nudged>(block.x, block.n, block.canvas.lastX, x);
     findLinearTaps<F, nudged>(block.y, block.n, block.canvas.lastY, y);
-    const auto draw = [&](auto add) { addLinearTaps<T, CutOff>(block, x, y, 0, block.n, add); };
+    const auto draw = [&](auto add) { addLinearTaps<T, CutOffInt>(block, x, y, 0, block.n, add); };
     const bool interleaved = pixelStrideOf(block.canvas.code) > 1;
     if constexpr (rule == Rule::kAffine) {
         if (kFused && interleaved)
@@ -114,8 +114,8 @@ inline void sampleLinearSingle(const Block<double> &block) {
     LinearTaps<float> x, y;
     findLinearTaps<float, false>(block.x, block.n, block.canvas.lastX, x);
     findLinearTaps<float, false>(block.y, block.n, block.canvas.lastY, y);
-    addLinearTaps<uint8_t, CutOff, 1>(block, x, y, 0, block.n,
-                                      [](auto... taps) { return betweenTaps<kFused>(taps...) + 0.5f; });
+    addLinearTaps<uint8_t, CutOffInt, 1>(block, x, y, 0, block.n,
+                                         [](auto... taps) { return betweenTaps<kFused>(taps...) + 0.5f; });
 }
 
 // 16u and 32f. One channel is weighed: `across` pixels across first, the others down first.

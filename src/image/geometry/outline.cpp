@@ -1,3 +1,5 @@
+// The polygon is cut at the region's borders, then its sides are sorted into a left and a right boundary, along which
+// each row finds its first and last column.
 #include "image/geometry/outline.h"
 
 #include <algorithm>

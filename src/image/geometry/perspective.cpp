@@ -49,7 +49,7 @@ void PerspectiveSourceQuad(const double *coeffs, const WarpBox &source, Point (&
     PerspectiveSourceQuad(coeffs, sourceRegion(r), corners);
     if (!std::all_of(corners, corners + 4, isNear)) return kroStatusBadTransform;
     const int32_t method = isSmall(r.srcSize) ? std::min<int32_t>(methodOf(r), kroInterLinear) : methodOf(r);
-    return drawPicture(r, corners, inverse.at, WarpPerspectiveKernelTable[4 * rowOf(r.layoutCode) + method / 2]);
+    return drawPicture(r, corners, inverse.at, WarpPerspectiveKernelTable[4 * rowOf(r.layoutCode) + columnOf(method)]);
 }
 
 }  // namespace

@@ -42,8 +42,8 @@ void WarpPixelLagrangeTable(const WarpPixel &p) {
     const auto findWeights = [](double t, int *w) {
         const int distance = roundNearest(held(t * 512, 0.0, 1536.0));
         for (int i = 0; i < 2; i++) {
-            w[i] = CubicLagrangeWeightTable.at[distance][i];
-            w[3 - i] = CubicLagrangeWeightTable.at[1536 - distance][i];
+            w[i] = kro::warp::CubicLagrangeWeightTable.at[distance][i];
+            w[3 - i] = kro::warp::CubicLagrangeWeightTable.at[1536 - distance][i];
         }
     };
     int x[4], y[4];

@@ -106,7 +106,7 @@ void AffineSourceQuad(const double *coeffs, const WarpBox &source, Point (&corne
     double back[6];
     invert(source, corners, back);
     const int32_t method = methodOf(r) == kroInterCubic && isSmall(r.srcSize) ? kroInterLinear : methodOf(r);
-    return drawPicture(r, corners, back, AffineKernelTable[4 * rowOf(r.layoutCode) + method / 2]);
+    return drawPicture(r, corners, back, AffineKernelTable[4 * rowOf(r.layoutCode) + columnOf(method)]);
 }
 
 [[gnu::noinline]] KroStatus rotate(const WarpRequest &r, double angle, double xShift, double yShift) {

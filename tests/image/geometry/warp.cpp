@@ -760,8 +760,10 @@ TEST(Warp, ChecksLayoutsAndPlanes) {
         dst.plane[3] = nullptr;
         EXPECT_EQ(run(zero), kroStatusNullPointer);
         EXPECT_EQ(current().RotateCore(r, 90, 0, 7), kroStatusNullPointer);
-        r.interpolation = 3;
-        EXPECT_EQ(run(zero), kroStatusBadInterpolation);
+        for (const int32_t method : {0, 3, 5, 7}) {
+            r.interpolation = method;
+            EXPECT_EQ(run(zero), kroStatusBadInterpolation) << method;
+        }
 
         // Far corners: whether the picture meets the region comes first.
         Image near(8, 8, 1);
