@@ -31,10 +31,18 @@ struct FilterKernels {
     using Image16u = void (*)(const uint16_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_t dstStep, int32_t width,
                               int32_t height);
 
-    // Neighbours in a row; pSrc points to the leftmost that the first result needs.
+    // Filters of two stages sum up columns first, then neighbours in the row of these sums.
+
+    // pSrc points to the leftmost neighbour that the first result needs.
     template <class S, class D>
     using Row = void (*)(const S *pSrc, D *pDst, int32_t len);
-    // Three rows from pTop down, or five anywhere, sample by sample.
+    // Three rows from pTop down, or five anywhere, sample by sample. Rows without a weight aren't read and may be null:
+    // the third for FirstDiff5, the second and the fourth for SecondDiff5. Three rows of floats make a result that is
+    // filled up with zeros to a multiple of four samples.
+    //
+    // Some sums of signed samples are too large by what makes every sample positive: those of 16s by 98304 (Sum3) and
+    // 131072 (Sum121), from q2 on those of 8s to 16s by 512 (Sum121) and 2048 (ScharrSmooth3). Differences in the row
+    // cancel that, and Sharpen3x3SecondPassKernel16s expects it.
     template <class S, class D>
     using Column3 = void (*)(const S *pTop, D *pDst, int32_t len, int32_t srcStep);
     template <class T>

@@ -22,6 +22,22 @@ struct Place {
     bool inFirstHalf() const { return inEight() && index % 8 < 4; }
 };
 
+// The orders by samples in a pixel and by place. Terms add up from left to right, those in brackets first.
+//
+//                   first half      second half     four            single
+//     sum3      1   a b c           a b c           a b c           a b c
+//               3   a b c           a b c           a b c           a b c
+//               4   a (b c)         a b c           a c b           a b c
+//     sum121    1   a 2b c          a 2b c          a 2b c          a c 2b
+//               3   a 2b c          a 2b c          a 2b c          a c 2b
+//               4   (a b) (b c)     (a b) (b c)     (a b) (b c)     (a b) (b c)
+//     sum5      1   (a e) (b c) d   (a e) (b c) d   (a e) (b c) d   a b c d e
+//               3   a c b d e       a b c d e       a c b e d       a c b e d, behind a four a b c e d
+//               4   a b c d e       a b c d e       a b c d e       a b c d e
+//     lessSum3  1   s -a -b -c      s -a -b -c      s -a -b -c      s -a -b -c
+//               3   s -(a b) -c     s -a -b -c      s -(a b c)      s -a -b -c
+//               4   s -(a (b c))    s -(a b c)      s -(a b c)      s -(a b c)
+//             AC4   s -a -(b c)     s -(a b) -c     s -(a b c)      s -(a b) -c
 constexpr auto sum3 = [](auto tap, auto place) {
     const auto a = tap(0), b = tap(1), c = tap(2);
     if (place.pixelStride == 4 && place.inFirstHalf()) return a + (b + c);
