@@ -290,6 +290,6 @@ static constexpr Warps table() {
     return w;
 }
 
-extern const Warps kWarps = table();
+extern const Warps warpTable = table();
 
 }  // namespace kro::KRO_VARIANT

@@ -1,10 +1,6 @@
-#include "image/resize/resamplers.h"
-
 #include <cstring>
 
-#include "core/dispatch.h"
-
-KRO_TABLES(Resamplers, resamplerTable, resamplers)
+#include "image/resize/resamplers.h"
 
 namespace kro {
 

@@ -1,5 +1,0 @@
-#include "image/geometry/warps.h"
-
-#include "core/dispatch.h"
-
-KRO_TABLES(Warps, kWarps, warps)
