@@ -89,7 +89,7 @@ KroStatus ResizeAntialiasKernel8u(Image<const uint8_t> src, Image<uint8_t> dst, 
                                   const AntialiasAxis &y, WorkBuffer &work) {
     constexpr Order innerColumns = kVariant < 2 ? Order::exact : kInnerTaps;
     const int keptRows = least(y.taps, y.size);
-    const ptrdiff_t n = x.count, padded = roundedUp(n, 8), length = padded * C + 8;
+    const int64_t n = x.count, padded = roundedUp(n, 8), length = padded * C + 8;
     int32_t *first, *start;
     float *weight, *lineWeight, *strip, *lines;
     const float **rows;

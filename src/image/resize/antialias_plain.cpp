@@ -97,7 +97,7 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
     const Curve curve = antialiasCurve<T>(call.interpolation);
     const int radius = curveRadius(call.interpolation);
     const AntialiasAxis x(xAxis(call), curve, radius), y(yAxis(call), curve, radius);
-    const ptrdiff_t length = ptrdiff_t{channels} * x.count;
+    const int64_t length = int64_t{channels} * x.count;
     const int kept = least(y.slots, y.size);
     Window *columns;
     F *columnWeights, *rowWeights, *lines, *sums;

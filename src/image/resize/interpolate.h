@@ -110,7 +110,7 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, co
     using Pick = Picker<T, L, 4>;
     constexpr int C = L::channels, K = Rule::taps, group = C == 1 ? 8 : 2;
     // The last group is filled up with the last column.
-    const ptrdiff_t n = across.axis.count, padded = roundedUp(n, group), length = roundedUp(padded * C, 8) + 8;
+    const int64_t n = across.axis.count, padded = roundedUp(n, group), length = roundedUp(padded * C, 8) + 8;
     const ptrdiff_t size = ptrdiff_t{C} * across.axis.size;
     uint8_t *table;
     float *weight, *lines;
@@ -121,7 +121,7 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, co
     auto *first = C == 1 ? reinterpret_cast<int32_t *>(lines) : reinterpret_cast<int32_t *>(table);
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < padded; i++) {
-        const ptrdiff_t column = least(i, n - 1);
+        const ptrdiff_t column = least<ptrdiff_t>(i, n - 1);
         const Tap tap = C == 1 ? across.tap(column, weightsOf(weight, K, i), 8) : across.tap(column, weight + i * K, 1);
         first[i] = tap.first * C;
         inner.note(column, tap);

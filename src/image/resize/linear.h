@@ -83,12 +83,12 @@ struct LinearTap {
 // column(i) gives the taps of element i, in samples of a source row of `size`, and row(i) those of row i; both are
 // called in turn. `Rule` is the arithmetic.
 template <class L, class Rule, class T, class Columns, class Rows>
-KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns column, ptrdiff_t size, int height,
+KroStatus blendLinear(Image<const T> src, Image<T> dst, int64_t width, Columns column, ptrdiff_t size, int height,
                       Rows row, WorkBuffer &work) {
     using Pick = Picker<T, L, 2>;
     using Value = typename Rule::Value;
     constexpr int C = L::channels;
-    const ptrdiff_t count = C * width, length = roundedUp(count, 16);
+    const int64_t count = C * width, length = roundedUp(count, 16);
     typename Rule::Weight *weight;
     Value *lines;
     uint8_t *table;
@@ -112,7 +112,7 @@ KroStatus blendLinear(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns
             from = twice;
         }
         for (ptrdiff_t i = 0; i < width; i += Pick::kChunk) {
-            const ptrdiff_t n = least(Pick::kChunk, width - i);
+            const ptrdiff_t n = least<ptrdiff_t>(Pick::kChunk, width - i);
             pick(from, i, i + n, pairs);
             blend(pairs, weight + i * C, out + i * C, n * C);
         }

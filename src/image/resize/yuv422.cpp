@@ -76,7 +76,7 @@ class SampleSteps {
 struct Grid422 {
     Steps rows;
     SampleSteps columns;
-    ptrdiff_t count;  // samples of a destination row
+    int64_t count;  // samples of a destination row
     int height;
     ptrdiff_t size;  // samples of a source row
 };
@@ -112,7 +112,7 @@ void HorzCubicRowKernelYUV422(const uint8_t *src, const PickFours &pick, const f
 }
 
 KroStatus interpolatePairs(Image<const uint8_t> src, Image<uint8_t> dst, Grid422 grid) {
-    const ptrdiff_t count = grid.count, length = roundedUp(count, 8);
+    const int64_t count = grid.count, length = roundedUp(count, 8);
     int32_t *first;
     uint8_t *table;
     float *fraction, *lines;
@@ -158,7 +158,7 @@ KroStatus ResizeYUV422Interp8uC2(Image<const uint8_t> src, ImageSize size, Image
     const Grid422 grid{steps(region.top, region.height, size.height, region.yFactor),
                        {steps(region.left, region.width, size.width, region.xFactor),
                         steps(region.left / 2, region.width / 2, size.width / 2, region.xFactor)},
-                       ptrdiff_t{4} * region.pairs,
+                       int64_t{4} * region.pairs,
                        region.rows,
                        ptrdiff_t{2} * size.width};
     if (interpolation == kroInterNearest) return copyPairs(src, dst, grid);

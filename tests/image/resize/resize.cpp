@@ -468,6 +468,28 @@ TEST(Resize, StaysInside) {
     });
 }
 
+// On 32 bits the lengths of these rows wrap, to sizes that would come out small.
+TEST(Resize, RowsTooLongForAnyMemory) {
+    const struct {
+        int method, width;
+    } rows[] = {
+        {kroInterLinear, 859100000}, {kroInterCubic, 1010600000}, {kroInterLinear | kroInterAntialias, 1227150000}};
+    forEachVariant([&](int) {
+        const std::vector<uint8_t> src(32 * 16 * 2);
+        uint8_t dst[8], buffer[64];
+        for (const auto &r : rows)
+            EXPECT_EQ(kroiResizeSqrPixel_8u_C3R(src.data(), {8, 8}, 24, {0, 0, 8, 8}, dst, 0, {0, 0, r.width, 1}, 1e9,
+                                                1, 0, 0, r.method, buffer),
+                      kroStatusNoMemory)
+                << "method " << r.method;
+        for (int method : {kroInterLinear, kroInterCubic})
+            EXPECT_EQ(kroiResizeYUV422_8u_C2R(src.data(), {32, 16}, 64, {0, 0, 32, 16}, dst, 0, {INT32_MAX - 3, 4},
+                                              1 << 26, 1, method),
+                      kroStatusNoMemory)
+                << "4:2:2, method " << method;
+    });
+}
+
 TEST(Resize, BottomUpImages) {
     forEachVariant([](int) {
         std::vector<uint8_t> src(20 * 20), flipped(src.size());
