@@ -47,7 +47,7 @@ void CubicWeightsB05C03(const float *fractions, int32_t count, float *weights) {
 void BuildLanczosWeights(const float *fractions, int32_t count, float *weights) {
     constexpr int taps = 6, order[taps] = {0, 1, kWide ? 2 : 3, kWide ? 3 : 2, 4, 5};  // in which they are added up
     for (int32_t i = 0; i < count; i++, weights += taps) {
-        const float first = -2 - fractions[i];
+        const float first = roundToType(-2 - fractions[i]);
         Sum raw[taps];
         for (int k = 0; k < taps; k++) {
             const float distance = std::fabs(first + k);

@@ -266,6 +266,7 @@ TEST(Resize, RoundsAsEachVariantPromises) {
             {3, 8, 8, 255, kroInterCubicCatmullRom, 1.5, 1.5, 0, 4, 2, 128, 128},
             {7, 8, 8, 255, kroInterLanczos, 1.5, 1.5, 0, 10, 2, 128, 127},
             {6, 7, 1, 166, kroInterLanczos, 1, 1, -0.36647, 3, 0, 2, 2},
+            {2, 3, 8, 128, kroInterLanczos, 1, 1, -0.1956, 2, 0, 119, 119},
         };
         for (const auto &h : halves) {
             std::vector<uint8_t> picture(64);
