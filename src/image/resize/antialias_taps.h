@@ -116,8 +116,7 @@ template <class F>
     const int from = a.lowest(centre), to = least(static_cast<int>(std::floor(centre + a.reach)), from + a.taps - 1);
     const auto near = [&](int p) { return clamp(p, -a.kFarthest, a.size - 1 + a.kFarthest); };
     const int first = near(from), last = near(to);
-    F before = 0;  // the sum of those too far away
-    double total = 0;
+    double total = 0, tap = 0;  // the sums of all weights, and of those that go to one tap
     for (int p = from; p <= to; p += 8) {
         double values[8];
         const Double8 pixels = repeat(static_cast<double>(p)) + widen(eightOf([](int k) { return k; }));
@@ -126,13 +125,12 @@ template <class F>
         for (int k = 0; k < 8 && p + k <= to; k++) {
             const double w = values[k] * shrink;
             total += w;
-            const auto value = static_cast<F>(w);
             if (p + k <= first)
-                *weight = before += value;
+                *weight = static_cast<F>(tap += w);
             else if (p + k <= last)
-                weight[(p + k - first) * stride] = value;
+                weight[(p + k - first) * stride] = static_cast<F>(tap = w);
             else
-                weight[(last - first) * stride] += value;
+                weight[(last - first) * stride] = static_cast<F>(tap += w);
         }
     }
     for (int k = 0; k <= last - first; k++) weight[k * stride] = static_cast<F>(weight[k * stride] / total);
