@@ -111,16 +111,17 @@ struct Strip {
     static constexpr int kBoxes = 256, kSums = 1024;
 
     int count = 0;
-    int begin, end;       // the source samples that they cover; some may lie outside the image
+    int begin, end;       // the source samples that they cover, from the image on where they lie outside
     Box box[kBoxes + 4];  // those of the samples, then those of the next pixel
 
-    // Moves on to the next samples, of which `left` are left: as many as there is room for, and one pixel at least.
-    void advance(SampleBoxes &boxes, int left) {
+    // Moves on to the next samples, of which `left` are left: as many as there is room for, and one pixel at least. The
+    // image has `width` samples a row.
+    void advance(SampleBoxes &boxes, int left, int width) {
         const int step = boxes.atOnce();
         for (int i = 0; i < step; i++) box[i] = box[count + i];
         count = 0;
-        begin = INT32_MAX;
-        end = INT32_MIN;
+        begin = width - step;
+        end = step;
         while (count < left && count + step <= kBoxes) {
             int low = begin, high = end;
             for (int i = count; i < count + step; i++) {
@@ -219,17 +220,21 @@ inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, cons
         x.length * y.length > kMostExact && x.isWhole() && y.isWhole() ? storeExactMeans : storeMeans;
     const int count = samples * x.count, width = samples * x.size;
     SampleBoxes boxes(x, samples);
+    // A strip of a single pixel is as long as its box, or as boxes reach beyond the image, and a little more.
+    const double beyond = -least(x.origin, x.size - x.origin - x.length * x.count);
+    const double longest = boxes.atOnce() * ((beyond > x.length ? beyond : x.length) + 4);
+    constexpr int more = 7;  // sums that are made besides
+    alignas(32) float small[8 * (Strip::kSums + more)];
+    const Buffer<float> large(longest > Strip::kSums ? static_cast<uint64_t>(8 * (longest + more)) : 0);
+    float *const room = longest > Strip::kSums ? large : small;
+    if (!room) return kroStatusNoMemory;
+
     Strip strip;
     boxes.next(strip.box);
     for (int done = 0; done < count; done += strip.count) {
-        strip.advance(boxes, count - done);
-        // The samples that exist, of which there is a pixel at least.
-        const int begin = clamp(strip.begin, 0, width - boxes.atOnce()), end = clamp(strip.end, boxes.atOnce(), width);
-        const int first = least(begin, strip.begin), span = (strip.end > end ? strip.end : end) - first;
-        alignas(32) float small[8 * Strip::kSums];
-        const Buffer<float> large(span > Strip::kSums ? uint64_t{8} * span : 0);
-        const ColumnSums sums{span > Strip::kSums ? large : small, first};
-        if (!sums.sums) return kroStatusNoMemory;
+        strip.advance(boxes, count - done, width);
+        const int begin = strip.begin > 0 ? strip.begin : 0, end = least(strip.end, width);  // those that exist
+        const ColumnSums sums{room, strip.begin};
 
         BoxWalk walk(y);
         for (int top = 0; top < y.count; top += 8) {
@@ -240,7 +245,7 @@ inline KroStatus averageBoxes(Image<const uint8_t> src, Image<uint8_t> dst, cons
             SuperSampleColumnSum8u({src.origin + begin, src.step}, y.size, rows, end - begin, sums.of(begin));
             // Samples outside the image are copies.
             const auto copy = [&](int to, int from) { store(sums.of(to), load<Float8>(sums.of(from))); };
-            for (int i = begin - 1; i >= first; i--) copy(i, i + boxes.distance(i));
+            for (int i = begin - 1; i >= strip.begin; i--) copy(i, i + boxes.distance(i));
             for (int i = end; i < strip.end; i++) copy(i, i - boxes.distance(i));
             storeBoxes(strip, sums, scale, {dst.row(top) + done, dst.step}, lines);
         }

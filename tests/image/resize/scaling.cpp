@@ -7,6 +7,16 @@
 
 namespace {
 
+int blocksLeft = INT32_MAX;  // that malloc() gives out
+
+}  // namespace
+
+// The linker sends all calls of malloc() here.
+extern "C" void *__real_malloc(size_t size);
+extern "C" void *__wrap_malloc(size_t size) { return blocksLeft-- > 0 ? __real_malloc(size) : nullptr; }
+
+namespace {
+
 using Values = std::vector<double>;
 
 // One direction of a resize: destination pixels, and source = destination * scale + shift.
@@ -242,6 +252,34 @@ TEST(Scaling, LargeBlocksOfBytes) {
                                           1. / length, kroInterSuper),
                   kroStatusOk);
         EXPECT_EQ(std::vector<uint8_t>(pair, pair + 4), std::vector<uint8_t>(4, 201));
+    });
+}
+
+// Each pixel covers thousands of others: that takes memory.
+TEST(Scaling, BoxesAreCompleteOrUntouchedWithoutMemory) {
+    constexpr int width = 8000, height = 3;
+    const std::vector<uint8_t> src(width * height * 2, 201);
+    forEachVariant([&](int) {
+        const auto resizeWith = [&](int blocks, bool isPacked) {
+            uint8_t buffer[64 * 1024];
+            std::vector<uint8_t> dst(4 * 2 * height, 77);
+            const double factor = 1 / 1999.5;
+            blocksLeft = blocks;
+            const KroStatus status =
+                isPacked
+                    ? kroiResizeYUV422_8u_C2R(src.data(), {width, height}, 2 * width, {0, 0, width, height}, dst.data(),
+                                              8, {4, height}, factor, 1, kroInterSuper)
+                    : kroiResizeSqrPixel_8u_C1R(src.data(), {width, height}, width, {0, 0, width, height}, dst.data(),
+                                                8, {0, 0, 4, height}, factor, 1, 0, 0, kroInterSuper, buffer);
+            blocksLeft = INT32_MAX;
+            const auto written = std::count(dst.begin(), dst.end(), 201);
+            EXPECT_EQ(written, status == kroStatusOk ? 4 * height * (1 + isPacked) : 0);
+            return status;
+        };
+        for (bool isPacked : {false, true}) {
+            EXPECT_EQ(resizeWith(0, isPacked), kroStatusNoMemory);
+            EXPECT_EQ(resizeWith(1, isPacked), kroStatusOk);
+        }
     });
 }
 
