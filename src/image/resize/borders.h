@@ -67,7 +67,7 @@ void borderOfTaps(Image<const T> src, Image<T> dst, const Positions<float> &x, c
             const int left = x.tap(i, first);
             int next = i + 1;
             while (next < end && x.tap(next, last) < left + kRoom) next++;
-            const int count = (x.tap(next - 1, last) + 1 - left) * stride;
+            const int count = (x.tap(next - 1, last) - left) * stride + channels;
             Sum columns[(kRoom + 1) * 4];
             for (int s = 0; s < count + 4; s++) columns[s] = 0;
             for (int k = 0; k < taps; k++) {

@@ -121,6 +121,9 @@ void compareWithDefinition(int variant, kro::ResizeDataType type, int stride, in
     call.dataType = type;
     call.planar = planar;
     call.factorProduct = xFactor * yFactor;
+    // The last pixel may end with the last channel that is resized.
+    if (channels < stride)
+        ASAN_POISON_MEMORY_REGION(src[0]->at(isFlipped ? 0 : srcHeight - 1, srcWidth * stride - 1), sizeof(T));
     const kro::Resamplers &resamplers = kro::resamplers(variant);
     const bool isAntialiased = interpolation != method;
     ASSERT_EQ((isAntialiased ? resamplers.ResizeSqrPixelAntialias : resamplers.ResizeSqrPixelMain)(call), kroStatusOk);
