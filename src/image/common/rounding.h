@@ -33,19 +33,19 @@ struct HalfToEven {
     static Int8 round(Float8 v) { return nearest(v); }
 };
 
-// Halves away from 0. The excess over 1/2 is for sums that fall just short of a half.
+// Halves away from 0. The excess is for sums that fall just short of a half; below 0 it counts before the half.
 template <class T, class F>
-inline T awayFromZero(F v, F half) {
+inline T awayFromZero(F v, F half, F excess = 0) {
     if constexpr (std::is_floating_point_v<T>)
         return static_cast<T>(v);
     else
-        return CutOff::toSample<T>(std::is_signed_v<T> && v <= 0 ? v - half : v + half);
+        return CutOff::toSample<T>(std::is_signed_v<T> && v <= 0 ? v - excess - half : v + (half + excess));
 }
 
 struct HalfUp {  // in double
     template <class T>
     static T toSample(double v) {
-        return awayFromZero<T>(v, 0.5000001);
+        return awayFromZero<T>(v, 0.5, 1e-7);
     }
     template <class V>
     static Int8 round(V v) {

@@ -377,13 +377,19 @@ TEST(Resamplers, RoundAsEachVariantPromises) {
             float sum;
             int inDouble, inSingle, toEven;
         } sums[] = {{2.5f, 3, 3, 2}, {-2.5f, -3, -3, -2}, {2.4999998f, 2, 3, 2}, {70000, 32767, 32767, 32767}};
+        const std::vector<int16_t> ones(36, 1);
         for (const auto &s : sums) {
-            const std::vector<int16_t> ones(36, 1);
             EXPECT_EQ(resultOf<int16_t>(variant, 46, 4, ones, {0, 1, 0, 0}, {0, s.sum, 0, 0}),
                       wide ? s.inDouble : s.toEven);
             EXPECT_EQ(resultOf<int16_t>(variant, 62, 6, ones, {0, 0, 1, 0, 0, 0}, {0, 0, s.sum, 0, 0, 0}),
                       wide ? s.inDouble : s.inSingle);
         }
+        // The last double above -0.4999999, out of three floats: below 0 the excess over a half goes off first.
+        const double sum = std::nextafter(-0.4999999, 0);
+        const auto high = static_cast<float>(sum), middle = static_cast<float>(sum - high);
+        EXPECT_EQ(resultOf<int16_t>(variant, 46, 4, ones, {0, 1, 0, 0},
+                                    {high, middle, static_cast<float>(sum - high - middle), 0}),
+                  wide ? -1 : 0);
         // Weights of 14 bits round twice, upwards.
         using Q14 = std::vector<int16_t>;
         EXPECT_EQ(resultOf<int16_t>(variant, 22, 2, {-1, -2, -1, -2}, Q14{8192, 8192}, Q14{0}), -1);
