@@ -33,7 +33,7 @@ struct ResizeBlock {
     const void *src;
     void *dst;
     int32_t srcStep, dstStep, width, height;  // steps in bytes
-    const int32_t *rowIndex;                  // the source row at or above each position; never falling but for nearest
+    const int32_t *rowIndex;                  // the source row at or above each position; only nearest goes back
     const int32_t *colOffsets;                // the same for columns, times the pixel stride
     const void *rowWeights, *colWeights;
     void *rowBuffers;                                    // taps * width * channels filtered values

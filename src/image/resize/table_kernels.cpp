@@ -62,7 +62,8 @@ void ResizeTable(const ResizeBlock &block) {
             }
     };
 
-    RowRing<Value> ring(static_cast<Value *>(block.rowBuffers), length, K, block.rowIndex[0] - tapsBefore);
+    int first = block.rowIndex[0] - tapsBefore;
+    RowRing<Value> ring(static_cast<Value *>(block.rowBuffers), length, K, first);
     const Value *latest = nullptr;  // the row filtered last, and where it came from
     int latestSource = 0;
     const auto addRow = [&](int y) {
@@ -77,7 +78,8 @@ void ResizeTable(const ResizeBlock &block) {
     };
 
     for (ptrdiff_t j = 0; j < block.height; j++) {
-        const int first = block.rowIndex[j] - tapsBefore;
+        // A position that falls back keeps the rows of the last one.
+        if (first < block.rowIndex[j] - tapsBefore) first = block.rowIndex[j] - tapsBefore;
         const Value *rows[K];
         ring.moveTo(first, addRow);
         ring.list(first, rows);

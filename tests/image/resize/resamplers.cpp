@@ -212,6 +212,7 @@ void checkKernel(int variant, int slot, Weights kind, int taps, int stride, int 
     for (int &column : columns) column = place(srcWidth);
     if (taps) std::sort(rows.begin(), rows.end());
     if (hasEdges && above) rows[0] = 0;
+    if (height > 2) std::swap(rows[randomBetween(1, height - 1)], rows[randomBetween(1, height - 1)]);
     for (int i = 0; i < width; i++) offsets[i] = columns[i] * stride;
 
     const WeightTable across(kind, taps, width), down(kind, taps, height);
@@ -227,13 +228,15 @@ void checkKernel(int variant, int slot, Weights kind, int taps, int stride, int 
 
     const int firstRow = std::min(rows[0] - std::min(above, 2), srcHeight - 1), firstColumn = -std::min(left, 2);
     std::vector<double> expected;
-    for (int j = 0; j < height; j++)
+    for (int j = 0, position = rows[0]; j < height; j++) {
+        // Those with taps never go back.
+        position = taps ? std::max(position, rows[j]) : rows[j];
         for (int i = 0; i < width; i++)
             for (int c = 0; c < stride; c++) {
                 double sum = 0;
                 for (int r = 0; r < tapCount; r++)
                     for (int k = 0; k < tapCount; k++) {
-                        int row = rows[j] + r - before, column = columns[i] + k - before;
+                        int row = position + r - before, column = columns[i] + k - before;
                         if (hasEdges) {
                             row = std::clamp(row, firstRow, srcHeight - 1);
                             column = std::clamp(column, firstColumn, srcWidth - 1);
@@ -245,6 +248,7 @@ void checkKernel(int variant, int slot, Weights kind, int taps, int stride, int 
                                    : std::is_integral_v<T> ? std::clamp(sum, Picture<T>::low, Picture<T>::high)
                                                            : sum);
             }
+    }
 
     ResizeBlock block = {};
     block.src = src.at(above, left * stride);
