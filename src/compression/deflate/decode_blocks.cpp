@@ -65,7 +65,8 @@ class PairOutput {
   public:
     using Item = LZ77Pair;
 
-    PairOutput(Decoder &, LZ77Pair *dst, int32_t room) : p(dst), end(dst + room) {}
+    // Callers may name more room than there are addresses.
+    PairOutput(Decoder &, LZ77Pair *dst, int32_t room) : p(dst), end(dst + (room < kMost ? room : kMost)) {}
 
     static LZ77Pair *putLiteral(LZ77Pair *o, int byte) {
         store(o, LZ77Pair{static_cast<uint16_t>(byte), 0});
@@ -81,11 +82,14 @@ class PairOutput {
     }
     bool full() const { return p == end; }
     void finish(LZ77Pair **ppDst, int32_t *pDstLen) {
+        *pDstLen -= static_cast<int32_t>(p - *ppDst);
         *ppDst = p;
-        *pDstLen = static_cast<int32_t>(end - p);
     }
 
     LZ77Pair *p, *const end;
+
+  private:
+    static constexpr ptrdiff_t kMost = PTRDIFF_MAX / sizeof(LZ77Pair);
 };
 
 template <class Output>

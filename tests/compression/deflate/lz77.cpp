@@ -786,6 +786,27 @@ TEST(LZ77State, CallersAccess) {
     });
 }
 
+// On 32 bits that is more than there are addresses.
+TEST(LZ77State, AnyRoomForPairs) {
+    forEachVariant([](int) {
+        const auto takes = [](const Bytes &data, int pairs, auto call) {
+            Source<uint8_t> src(data, 0, data.size());
+            Room<LZ77Pair> dst(10);
+            dst.left = INT32_MAX;
+            EXPECT_GE(call(&src.p, &src.left, &dst.p, &dst.left), kroStatusOk);
+            EXPECT_EQ(src.left, 0);
+            EXPECT_EQ(dst.left, INT32_MAX - pairs);
+            EXPECT_EQ(dst.p - dst.memory.get(), pairs);
+        };
+        const State encoder = newEncoder(1), decoder = newDecoder();
+        takes(Bytes(10, 'a'), 4, [&](auto... p) { return krosEncodeLZ77_8u(p..., 0, encoder.get()); });
+        takes(fromHex("4b 4c 02 41 00"), 3,
+              [&](auto... p) { return krosDecodeLZ77FixedHuff_8u(p..., 0, decoder.get()); });
+        takes(fromHex("01 02 00 fd ff 61 62"), 2,
+              [&](auto... p) { return krosDecodeLZ77StoredHuff_8u(p..., decoder.get()); });
+    });
+}
+
 TEST(LZ77State, Arguments) {
     forEachVariant([](int) {
         const State encoder = newEncoder(1), decoder = newDecoder();
