@@ -27,8 +27,9 @@ static uint8_t *readFile(const char *name, int32_t *length) {
 }
 
 /* Codes pairs as a block and writes them. `bytes` is the source that they stand for, which stored blocks take. */
-static int writeBlock(const LZ77Pair *pairs, int32_t count, const uint8_t *bytes, int32_t byteCount, int32_t flush,
-                      LZ77State *state, FILE *out) {
+static int writeBlock(const LZ77Pair *pairs, int32_t count, const uint8_t *bytes, int32_t byteCount, LZ77State *state,
+                      FILE *out) {
+    const int32_t flush = kroFlushFinish; /* as in the search; no block but the last one ends the stream */
     KroHuffMode mode;
     KroStatus status;
     krosEncodeLZ77SetStatus_8u(kroLZ77Coding, state);
@@ -56,7 +57,7 @@ int main(int argc, char **argv) {
     source = bytes = readFile(argv[1], &length);
     out = fopen(argv[2], "wb");
     if (!out) fail(argv[2], strerror(errno));
-    if (krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &state)) fail(argv[2], "out of memory");
+    if (krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &state) < 0) fail(argv[2], "out of memory");
 
     fwrite(header, 1, sizeof header, out);
     do {
@@ -68,8 +69,7 @@ int main(int argc, char **argv) {
         next = pairs;
         left = count;
         krosEncodeLZ77_8u(&source, &length, &next, &left, kroFlushFinish, state);
-        ok = writeBlock(pairs, count - left, start, (int32_t)(source - start), length ? kroFlushNone : kroFlushFinish,
-                        state, out);
+        ok = writeBlock(pairs, count - left, start, (int32_t)(source - start), state, out);
     } while (ok && length > 0);
     krosEncodeLZ77SetStatus_8u(kroLZ77Closing, state);
     krosEncodeLZ77Flush_8u(&end, &room, state);

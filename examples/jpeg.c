@@ -124,7 +124,7 @@ static long encode(const Picture *p, int quality, const char *name) {
 
     room = (p->columns + 1) * kBlocks * 512; /* for a row of units; no block takes more than 512 bytes */
     scan = malloc(room);
-    if (!scan || kroiEncodeHuffmanStateInitAlloc_JPEG_8u(&state)) fail(name, "out of memory");
+    if (!scan || kroiEncodeHuffmanStateInitAlloc_JPEG_8u(&state) < 0) fail(name, "out of memory");
     memset(dc, 0, sizeof dc);
     for (i = 0, block = p->blocks[0]; i < units; i++) {
         for (b = 0; b < kBlocks; b++, block += 64)

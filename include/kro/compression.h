@@ -1,4 +1,4 @@
-/* Lossless compression: deflate, Huffman, Burrows-Wheeler, move-to-front, run lengths. */
+/* Lossless compression: deflate, Huffman, Burrows-Wheeler, run lengths, intervals. */
 #ifndef KRO_COMPRESSION_H
 #define KRO_COMPRESSION_H
 
@@ -30,9 +30,11 @@ KRO_API void KRO_CALL krosMTFFree_8u(MTFState *pState);
       0   done: the source is used up, or a block ended that isn't the last
      32   the source ended; go on with more of it
      33   the destination is full; go on with more room, and with what is left of the source
-     34   the last block ended; a decoder's source pointer then stands behind it
+     34   the last block ended; a decoder's source pointer then stands behind it, and its next call would begin a new
+          stream there: stop, or Reset
      -2   a call out of order, a header of another block type, or a match that reaches back before the data
-     -6   a negative length, or damaged data; start anew with Reset
+     -6   a negative length; pairs without a code; more pairs than the block has left, or less source than a stored one
+          still needs; damaged data: start anew with Reset
 
    The headers of zlib and gzip files are up to the caller; krosEncodeLZ77Flush_8u writes what follows the data. */
 
@@ -46,8 +48,9 @@ typedef int32_t KroHuffMode;
 enum { kroHuffModeFixed = 0, kroHuffModeDynamic = 1, kroHuffModeStored = 2 };
 
 /* What an encoder's call ends with: nothing; a point that decoders can find, where all bytes so far are written (sync),
-   and behind which nothing refers back either (full); or the stream. Stored blocks leave no mark there: decoders that
-   seek such a point find the next one behind another block. */
+   and behind which nothing refers back either (full); or the stream. A point stands at a block's end, if need be
+   that of an empty one. Stored blocks leave no mark there: decoders that seek such a point find the next one behind
+   another block. */
 enum { kroFlushNone = 0, kroFlushSync = 1, kroFlushFull = 2, kroFlushFinish = 3 };
 
 /* What follows the data: nothing of use, Adler-32 (zlib), or CRC-32 and the length (gzip) */
@@ -120,8 +123,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77InitAlloc_8u(int32_t checksumKind, LZ77
 KRO_API KroStatus KRO_CALL krosDecodeLZ77Reset_8u(LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77State *pDstState);
 
-/* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. Reset keeps an array that was set,
-   and makes its length the greatest one that was set with it, at most 8192. */
+/* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. An array that was set has room
+   for the greatest length that was set with it, at most 8192: Reset restores that, and CopyState may fill it. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
                                                      const LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
@@ -135,7 +138,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77SetDictionary_8u(const uint8_t *pDictio
 
 /* To bytes: ask for the type of the next block, and call its decoder until it returns 0 or 34. The type is known from
    the block's header on, so one may ask before every call. The destination need not go on where the last call's ended.
-   flush is ignored. */
+   33 with no source left can mean that the block lacks only its end: go on with more source, and a byte of room at
+   least. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                                                          KroHuffMode *pBlockType, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuffFull_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
@@ -156,8 +160,9 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, i
 KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                        int32_t *pDstLen, LZ77State *pState);
 
-/* Writes the bytes that pairs stand for. Returns 34 for the last ones of a stream whose final block is decoded, and 33
-   while part of a match waits for room, even when no pairs are left. flush is ignored. */
+/* Writes the bytes that pairs stand for. Once the final block is decoded, every call that uses up its pairs returns 34,
+   not just the last one; calls without any return 0. 33 while part of a match waits for room, even when no pairs are
+   left. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                              int32_t *pDstLen, int32_t flush, LZ77State *pState);
 
@@ -226,7 +231,7 @@ KRO_API KroStatus KRO_CALL krosBWTFwd_SmallBlock_8u(const uint8_t *pSrc, uint8_t
 KRO_API KroStatus KRO_CALL krosBWTInv_SmallBlock_8u(const uint8_t *pSrc, uint8_t *pDst, int32_t len, int32_t index,
                                                     uint8_t *pWork);
 
-/* A list of the 256 byte values in ascending order, for a move-to-front coder. */
+/* A list of the 256 byte values in ascending order. No function takes it but krosMTFFree_8u. */
 KRO_API KroStatus KRO_CALL krosMTFInitAlloc_8u(MTFState **ppState);
 
 /* Run lengths. The pointer and the length of the source move past what was used; *pDstLen is the room, then the number

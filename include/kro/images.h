@@ -4,7 +4,8 @@
 
 #include "kro/types.h"
 
-/* How resizing, rotation and perspective compute a pixel between others; each function says which it offers. */
+/* How resizing, rotation and perspective compute a pixel between others; each function says which it offers. Channels
+   are computed each by itself: multiply colours by alpha before, or transparent edges get fringes. */
 enum {
     kroInterNearest = 1,
     kroInterLinear = 2,
@@ -99,16 +100,16 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
    With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
    around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
    pixel that the picture barely reaches turns almost black with the latter.
-   Nearest and linear give the same bytes on every processor. The other methods compute in floating point: where a value
-   lies next to a half, processors may differ by one. Antialiasing rounds halves as the caller's rounding mode says.
+   Nearest and plain linear give the same bytes on every processor. The other methods compute in floating point: where a
+   value lies next to a half, processors may differ by one. Antialiasing rounds halves as the caller's rounding mode
+   says, but up on processors without SSSE3.
      kroStatusBadSize           also for a region with a negative x or y
      kroStatusBadResizeFactor   also for factors and shifts that aren't finite
      kroStatusBadInterpolation  also for two flags at once
      kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written
      kroStatusNoRoiIntersection srcRoi begins outside the image; nothing was written
      kroStatusAntialiasIgnored  nearest and super-sampling have no antialiasing; done without it
-     kroStatusNoMemory          the result needs more memory than pBuffer has: only for very large reductions and for
-                                antialiasing of small regions */
+     kroStatusNoMemory          no memory, which antialiasing and very large reductions may need besides pBuffer */
 KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
                                                      ImageRect srcRoi, uint8_t *pDst, int32_t dstStep, ImageRect dstRoi,
                                                      double xFactor, double yFactor, double xShift, double yShift,
@@ -131,7 +132,7 @@ KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C4R(const uint8_t *pSrc, ImageS
      xFactor, yFactor  above 0; at most 1 with kroInterSuper
      interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper, without flags
    The result has the region's size times the factors, without the fraction, but at least 2 pixels and one row. Nearest
-   aligns the centres of the outermost pixels, linear and cubic their corners, super-sampling the edges of the region.
+   and super-sampling align the region's edges, linear and cubic the centres of its outermost pixels.
    Images below 8x4 pixels get linear in place of cubic, those below 4x2 nearest.
      kroStatusNoRoiIntersection srcRoi lies outside the image; nothing was written
      kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high
@@ -151,15 +152,17 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
                              tells these functions.
      interpolation           kroInterNearest, kroInterLinear, kroInterCubic or kroInterCubicCatmullRom, also with
                              kroInterSmoothEdge: then pixels just outside a slanted edge are blended with those inside.
-                             They must hold the background already.
+                             They must hold the background already. Nothing is antialiased: reduce pictures by
+                             resizing.
    A pixel is drawn if its centre lies between the centres of the region's outermost pixels; all others keep their
-   values. Images less than 4 pixels wide or high get linear in place of kroInterCubic, and in perspective in place of
+   values. Whether one exactly on that border is drawn can depend on the processor, and so can the status. Images less
+   than 4 pixels wide or high get linear in place of kroInterCubic, and in perspective in place of
    kroInterCubicCatmullRom, too.
    After an error or a warning nothing was written:
      kroStatusBadSize             also for a region with a negative x or y
      kroStatusBadInterpolation    also for the flags of resizing
-     kroStatusBadTransform        also for shifts, centres and matrices that are infinite or not a number, or that put a
-                                  corner of the result 10^13 pixels away
+     kroStatusBadTransform        also for shifts, centres and matrices that are infinite, not a number or too large to
+                                  compute with
      kroStatusRoiTooSmall         the region is less than two pixels wide or high
      kroStatusNoRoiIntersection   the region lies outside the image
      kroStatusNoQuadIntersection  the result lies outside dstRoi */
@@ -168,7 +171,8 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
    pixel and then shifts it to the right and down; RotateCenter turns it about a point, which stays where it is. Steps
    are in bytes and may be negative, for images that are stored bottom-up.
    Turns by 90, 180 and 270 degrees with whole shifts copy pixels, whatever the interpolation and its flag, and however
-   small the region. They return kroStatusNoRoiIntersection also where the result lies outside dstRoi, as it does after
+   small the region. An image of w x h pixels comes to lie at (0, 0) with the shifts (0, w - 1), (w - 1, h - 1) and
+   (h - 1, 0). These turns return kroStatusNoRoiIntersection also where the result lies outside dstRoi, as it does after
    an infinite shift.
      kroStatusBadAngle  the angle is infinite or not a number */
 KRO_API KroStatus KRO_CALL kroiRotate_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep, ImageRect srcRoi,
@@ -195,7 +199,8 @@ KRO_API KroStatus KRO_CALL kroiRotateCenter_8u_C4R(const uint8_t *pSrc, ImageSiz
    Linear interpolation rounds down, except by the variant for processors without SSE2: each warp darkens the picture
    by half a level on average.
      kroStatusBadStep       a step is less than 1
-     kroStatusBadTransform  also where c8 is 0, and where the horizon, w = 0, touches or crosses the region */
+     kroStatusBadTransform  also where c8 is 0, where the horizon, w = 0, touches or crosses the region, and where a
+                            corner of the result lies 10^13 pixels away */
 KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C1R(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep,
                                                       ImageRect srcRoi, uint8_t *pDst, int32_t dstStep,
                                                       ImageRect dstRoi, const double *coeffs, int32_t interpolation);

@@ -15,12 +15,14 @@ KRO_API const LibVersionRecord *KRO_CALL krojGetLibVersion(void);
 /* Transforms and quantisation
 
    A block is 64 values of 8 rows without gaps: samples, or coefficients with the lowest frequency first. Blocks, tables
-   and rows may lie at any address; blocks at multiples of 16 are fastest. */
+   and rows may lie at any address; blocks at multiples of 16 are fastest. Source and destination of the _16s_C1 forms
+   may be the same block. */
 
 /* Quantisation tables. A raw table holds the 64 steps as a JPEG file does, in zigzag order. The first function scales
    one by a quality from 1 (coarse) over 50 (as it is) to 100 and more (all steps 1); it returns -5 for a quality
    below 1. The others make the tables that the transforms of 8-bit samples take: forward tables for encoding, inverse
-   tables for decoding. A step of 0 has no reciprocal and makes the forward table's status 6. */
+   tables for decoding. A step of 0 has no reciprocal and makes the forward table's status 6. An inverse table is just
+   the 64 steps row by row: fill in those of a file with 16-bit tables yourself. */
 KRO_API KroStatus KRO_CALL kroiQuantFwdRawTableInit_JPEG_8u(uint8_t *pQuantRawTable, int32_t quality);
 KRO_API KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantFwdTable);
 KRO_API KroStatus KRO_CALL kroiQuantInvTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantInvTable);
@@ -34,7 +36,8 @@ KRO_API KroStatus KRO_CALL kroiDCTQuantFwd8x8_JPEG_16s_C1(const int16_t *pSrc, i
 KRO_API KroStatus KRO_CALL kroiDCTQuantFwd8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint16_t *pQuantFwdTable);
 
 /* Decoding: quantised coefficients to samples. The LS form adds 128, limits the samples to 0..255 and writes 8 rows of
-   8, dstStep bytes apart. */
+   8, dstStep bytes apart. Damaged files can have products of coefficient and step beyond 16 bits: the samples then
+   depend on the processor and, in the other forms, on the addresses. */
 KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(const int16_t *pSrc, uint8_t *pDst, int32_t dstStep,
                                                                const uint16_t *pQuantInvTable);
 KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8_JPEG_16s_C1(const int16_t *pSrc, int16_t *pDst,
@@ -99,14 +102,17 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
    Positions must not be negative, which no function tests.
 
    At a restart marker the caller sets pLastDc to 0 and, when decoding, pMarker too, and makes the state new with
-   its Init function. If an interval is complete and no marker was reported, the marker stands at the position.
+   its Init function. If an interval is complete and no marker was reported, the marker stands at the position, behind
+   any further bytes of 0xFF.
 
-   Encoders return -62 where the destination is too short and -64 where a table has no code for a symbol. The scan
-   can't go on after that, except from copies of state, position and pLastDc that were taken before the call.
+   Encoders return -62 where the destination is too short and -64 where a table has no code for a symbol.
 
    Decoders return -62 where the data ends or a marker comes too early, -63 where no code matches or where bits are
    missing before a marker that is known already. The block then holds what was decoded. Data whose last byte is
-   0xFF gives -62 even if the block was complete: the next byte decides what the 0xFF means. */
+   0xFF gives -62 even if the block was complete: the next byte decides what the 0xFF means.
+
+   After -62 and -64 a scan can only go on from copies that were taken before the call: of state, position and pLastDc,
+   for a decoder also of pMarker and, in progressive scans, of the block. So one decodes data as it arrives. */
 
 /* Tables and states. Each kind of record has the same functions:
    - GetBufSize tells how many bytes Init needs, in memory that is aligned for int32_t.
@@ -170,8 +176,9 @@ KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_JPEG_1u16s_C1(const uint8_t *pSr
 
    The decoder keeps the bits that it holds and their number, at most 32, in the caller's two words, both 0 at the start
    of a scan; its position is a multiple of 8. The data must end with a marker, which is all that stops the decoder. The
-   block ends with 0 where the marker comes instead of a code or within one of more than 8 bits; other missing bits read
-   as 0. */
+   block ends with 0 where the marker comes instead of a code or within one of more than 8 bits. Other missing bits read
+   as 0, but a value that lacks all of its bits gives -62. After an error the position stays at the block's start: look
+   for the next marker from there, and begin behind it with both words 0. */
 KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_Direct_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
                                                                      int32_t *pDstBitPos, int16_t *pLastDc,
                                                                      const EncodeHuffmanSpec *pDcSpec,

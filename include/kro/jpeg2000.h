@@ -12,11 +12,12 @@
 
    What a sample type can take:
    - 5/3: every value comes back, except that lines of a single sample at an odd position are doubled and lose what
-     leaves the type. Coefficients that other programs shall read must fit the type, which those of pictures of up to
-     14 bits do in 16 bits.
+     leaves the type. Coefficients that other programs shall read must fit the type. 16 bits hold those of samples of
+     14 bits for one level, of 13 bits for up to five, and of 12 bits for any number.
    - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
-   - 9/7, 32 bits: up to 27 bits. The functions for whole tiles drop the fraction of every coefficient, level by level:
-     scale samples by 16 or more before the first and back after the last.
+   - 9/7, 32 bits: up to 27 bits. Large samples come back with errors of up to 1/10,000 through Row and ColLift, whose
+     factors are in 1/65536, and 1/500,000 through the functions for whole tiles. These drop the fraction of every
+     coefficient, level by level: scale samples by 16 or more before the first and back after the last.
    - 9/7 coefficients depend on the processor in their last bits, those on 16 bits by thousands once samples have more
      than 12 bits.
 
@@ -245,14 +246,15 @@ KRO_API KroStatus KRO_CALL kroiWTInv_D97_JPEG2K_32s_C1R(const int32_t *const pSr
 
    Sub-bands are given as 2 for HL (high-pass along the rows), 3 for HH and anything else for LL and LH. */
 
-/* How a code-block is coded; the first five are the code-block style of the file format, in other bits. */
+/* How a code-block is coded. The first five are the code-block style of the file format, which has other numbers for
+   them: those in brackets, and 16 for kroCbTermPredictable. */
 enum {
-    kroCbVerticallyCausal = 0x1,    /* four rows don't depend on those below them */
-    kroCbBypass = 0x2,              /* from the fifth plane on, two passes of three are plain bits, in segments of
+    kroCbVerticallyCausal = 0x1,    /* (8) four rows don't depend on those below them */
+    kroCbBypass = 0x2,              /* (1) from the fifth plane on, two passes of three are plain bits, in segments of
                                        their own */
-    kroCbTermEachPass = 0x4,        /* each pass is a segment */
-    kroCbResetContexts = 0x8,       /* each pass starts with fresh statistics */
-    kroCbSegmentationSymbol = 0x10, /* each plane ends with a symbol that tells damage */
+    kroCbTermEachPass = 0x4,        /* (4) each pass is a segment */
+    kroCbResetContexts = 0x8,       /* (2) each pass starts with fresh statistics */
+    kroCbSegmentationSymbol = 0x10, /* (32) each plane ends with a symbol that tells damage */
 
     /* For the encoder */
     kroCbExactLastPlane = 0x20, /* the distortion of the lowest plane counts as if the decoder then knew the samples
@@ -330,7 +332,7 @@ KRO_API KroStatus KRO_CALL kroiDecodeGetBufSize_JPEG2K(ImageSize blockSize, int3
      dstStep         bytes from one row to the next, at least 1
      nBitPlanes      the block's planes, without the empty ones at the top; at most 31. For the encoder above that is
                      *pNumSigBits - 31 + magBits
-     nPasses         the passes to decode
+     nPasses         the passes to decode; more than the block can have count as all
      pSegLengths     the bytes of each segment
      styleFlags      as the block was encoded, and options of the decoder
      pErrorBitPlane  null, or receives the plane where damage was found
@@ -348,12 +350,13 @@ KRO_API KroStatus KRO_CALL kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(const uint8_t *p
 
 /* Decodes a block segment by segment. Init prepares memory of yours, InitAlloc allocates it, and only that is for Free.
    Attach starts a block and sets the pass counter to 0, SetPassCounter says how many passes are to be decoded in all,
-   and each Step takes a segment; the destination is up to date after each. Once the counter has run out within a
-   segment, the rest of that can't be decoded.
+   and each Step takes a segment; the destination is up to date after each. Once the counter has run out the block is
+   done, unless each pass is a segment.
 
    Where each pass is a segment, a block can be left before a clean-up and continued later: attach its samples again
    with kroCbKeepDestination and kroCbKeepFlags, to the same state, with nBitPlanes less by the planes that are done.
-   The statistics start afresh, so it must have been coded with kroCbResetContexts.
+   The statistics start afresh, so it must have been coded with kroCbResetContexts, and without kroCbBypass if it has
+   more than four planes.
 
    Statuses as above, kroStatusBadSize for a block that needs a larger state than InitAlloc made (Init can't know), and
    kroStatusNotAttached for a Step before the first Attach. */

@@ -11,7 +11,8 @@
    `order` row numbers, and row pIndex[k] of pDst holds row k of both factors, L (whose diagonal of ones isn't stored)
    left of the diagonal and U from it on. pDst may be pSrc with the same strides.
    -195 when the matrix is singular; pDst and pIndex are then of no use. For orders 3 to 6 that means that no pivot of
-   2^-1021 or more is left, but for all other orders none above 2^-52: scale matrices of small elements before. */
+   2^-1021 or more is left, but for all other orders none above 2^-52: scale matrices of small elements before. Rounding
+   often leaves a tiny pivot in place of 0: then a singular matrix passes, as {1, 2, 3; 4, 5, 6; 7, 8, 9} does. */
 KRO_API KroStatus KRO_CALL kromLUDecomp_m_64f(const double *pSrc, int32_t srcStride1, int32_t srcStride2,
                                               int32_t *pIndex, double *pDst, int32_t dstStride1, int32_t dstStride2,
                                               int32_t order);

@@ -24,40 +24,42 @@
 #define KRO_EXPORTED __attribute__((visibility("default")))
 #endif
 
-/* 0: success. Negative: an error, no usable result. Positive: a warning, the function did what the code says. */
+/* 0: success. Negative: an error, no usable result. Positive: a warning, the function did what the code says. Test for
+   `status < 0`, since warnings are common: krojInit returns 20 on many processors, krosInterleave_16s 2 for most arrays
+   that malloc returns on 32-bit Windows. */
 typedef int32_t KroStatus;
 
 enum {
     kroStatusOk = 0,
 
-    kroStatusError = -2,             /* inconsistent input data or coder stage */
-    kroStatusBadArgument = -5,       /* an argument outside its range */
-    kroStatusBadSize = -6,           /* a length, width, height or count that is too small, or a size beyond 2^31 - 1 */
-    kroStatusOutOfRange = -7,        /* a bit count, mode or selector out of range */
-    kroStatusNullPointer = -8,       /* a required pointer is null */
-    kroStatusNoMemory = -9,          /* a temporary buffer or a state could not be allocated */
-    kroStatusBadAngle = -11,         /* a rotation angle that is infinite or not a number */
-    kroStatusBadStep = -14,          /* a row step below 1 */
-    kroStatusContextMismatch = -17,  /* a state that was not initialised for this operation */
-    kroStatusBadInterpolation = -22, /* an interpolation that the function does not offer */
-    kroStatusBadResizeFactor = -23,  /* a resize factor not above 0, or above 1 with super-sampling */
-    kroStatusBadMaskSize = -33,      /* a filter mask other than 33 (3x3) or 55 (5x5) */
-    kroStatusStepTooSmall = -37,     /* a row step smaller than the row and its border */
-    kroStatusBadChannelCount = -53,  /* a channel count that the function does not offer */
-    kroStatusBadTransform = -56,     /* a singular or degenerate transform */
-    kroStatusRoiTooSmall = -57,      /* less than 2x2 pixels of the source lie inside its region */
-    kroStatusBitstreamEnd = -62,     /* the source ran out of bytes, or the destination of room */
-    kroStatusBadHuffmanCode = -63,   /* no code matches the stream, or a value has no code */
-    kroStatusBadHuffmanTable = -64,  /* an invalid table description, or a symbol without a code */
-    kroStatusSegmentEnd = -112,      /* a segment of a code-block is damaged */
-    kroStatusBadPassIndex = -113,    /* a code-block has no such pass or segment */
-    kroStatusRunOverflow = -124,     /* a run would pass the end of the source or the destination */
-    kroStatusNotAttached = -180,     /* a state that was never attached to a code-block */
-    kroStatusBadStride = -182,       /* a matrix stride that is not a positive multiple of 8 */
-    kroStatusSingularMatrix = -195,  /* the matrix has no usable pivot */
-    kroStatusBadFrequencies = -197,  /* no symbol is used, or the frequencies add up to too much */
-    kroStatusBadCodeLengths = -198,  /* code lengths that form no prefix code */
-    kroStatusCodeTooLong = -199,     /* a code would need more than 32 bits */
+    kroStatusError = -2,               /* inconsistent input data or coder stage */
+    kroStatusBadArgument = -5,         /* an argument outside its range */
+    kroStatusBadSize = -6,             /* a size or count that is too small or beyond 2^31 - 1; damaged deflate data */
+    kroStatusOutOfRange = -7,          /* a bit count, mode or selector out of range */
+    kroStatusNullPointer = -8,         /* a required pointer is null */
+    kroStatusNoMemory = -9,            /* a temporary buffer or a state could not be allocated */
+    kroStatusBadAngle = -11,           /* a rotation angle that is infinite or not a number */
+    kroStatusBadStep = -14,            /* a row step below 1 */
+    kroStatusContextMismatch = -17,    /* a state that was not initialised for this operation */
+    kroStatusBadInterpolation = -22,   /* an interpolation that the function does not offer */
+    kroStatusBadResizeFactor = -23,    /* a resize factor not above 0, or above 1 with super-sampling */
+    kroStatusBadMaskSize = -33,        /* a filter mask other than 33 (3x3) or 55 (5x5) */
+    kroStatusStepTooSmall = -37,       /* a row step smaller than the row and its border */
+    kroStatusBadChannelCount = -53,    /* a channel count that the function does not offer */
+    kroStatusBadTransform = -56,       /* a singular or degenerate transform */
+    kroStatusRoiTooSmall = -57,        /* less than 2x2 pixels of the source lie inside its region */
+    kroStatusBitstreamEnd = -62,       /* the source ran out of bytes, or the destination of room */
+    kroStatusBadHuffmanCode = -63,     /* no code matches the stream, or a value has no code */
+    kroStatusBadHuffmanTable = -64,    /* an invalid table description, or a symbol without a code */
+    kroStatusSegmentEnd = -112,        /* a segment of a code-block is damaged */
+    kroStatusBadPassIndex = -113,      /* a code-block has no such pass or segment */
+    kroStatusRunOverflow = -124,       /* a run would pass the end of the source or the destination */
+    kroStatusNotAttached = -180,       /* a state that was never attached to a code-block */
+    kroStatusBadStride = -182,         /* a matrix stride that is not a positive multiple of 8 */
+    kroStatusSingularMatrix = -195,    /* the matrix has no usable pivot */
+    kroStatusBadFrequencies = -197,    /* no symbol is used, or the frequencies add up to too much */
+    kroStatusBadCodeLengths = -198,    /* code lengths that form no prefix code */
+    kroStatusCodeTooLong = -199,       /* a code would need more than 32 bits */
     kroStatusScaledRoiTooSmall = -201, /* the resized region would be too small */
 
     kroStatusNoOperation = 1,         /* nothing was done */
@@ -68,7 +70,7 @@ enum {
     kroStatusNoQuadIntersection = 30, /* the mapped source does not meet the region: nothing was written */
     kroStatusNeedMoreInput = 32,      /* the source ended: call again with more */
     kroStatusDestinationFull = 33,    /* the destination is full: call again with more room */
-    kroStatusStreamEnd = 34,          /* the last block was decoded */
+    kroStatusStreamEnd = 34,          /* the last block ended */
     kroStatusOddSize = 35,            /* the even part of an odd-sized image was converted */
     kroStatusNoCpuInfo = 36,          /* the processor does not identify itself */
     kroStatusCacheSizeUnknown = 37,   /* the processor does not tell its cache sizes */
@@ -86,9 +88,9 @@ typedef struct {
 
 typedef struct {
     int32_t major, minor, subminor, build;
-    char targetCode[4]; /* the processor variant in use: "q0" (any processor) to "q6" (AVX2) */
-    const char *name;
-    const char *version;
+    char targetCode[4];  /* the processor variant in use: "q0" (any processor) to "q6" (AVX2) */
+    const char *name;    /* the same in words */
+    const char *version; /* fixed, as the date is: they don't tell one copy of the library from another */
     const char *buildDate;
 } LibVersionRecord;
 
