@@ -3,8 +3,8 @@ set(dir ${BUILD}/tests/package-test)
 file(REMOVE_RECURSE ${dir})
 foreach(command
     "${CMAKE_COMMAND} --install ${BUILD} --prefix ${dir}/installed"
-    "${CMAKE_COMMAND} -S ${PROJECT} -B ${dir}/build --toolchain ${TOOLCHAIN} -DCMAKE_FIND_ROOT_PATH=${dir}/installed \
-      -DCMAKE_PREFIX_PATH=${dir}/installed -DCMAKE_C_FLAGS=${FLAGS}"
+    "${CMAKE_COMMAND} -S ${PROJECT} -B ${dir}/build --toolchain ${TOOLCHAIN} -DCMAKE_PREFIX_PATH=${dir}/installed \
+      -DCMAKE_C_FLAGS=${FLAGS}"
     "${CMAKE_COMMAND} --build ${dir}/build --target check")
   if(NOT TOOLCHAIN)
     string(REPLACE "--toolchain" "" command "${command}")
