@@ -13,7 +13,7 @@
 
 namespace kro {
 
-// A layout plus a group. The fourth sample of AC4 is alpha: warps and turns leave it as it is.
+// A layout plus a group. The fourth sample of AC4 is alpha: warps and turns leave it as it is, smooth edges blend it.
 using GeomLayoutCode = int32_t;
 enum { kGeomC1, kGeomC3, kGeomAC4, kGeomP3, kGeomC4, kGeomP4 };
 enum { kGeom8u = 0, kGeom32f = 8, kGeom16u = 16, kGeom64f = 24, kGeom16s = 32 };

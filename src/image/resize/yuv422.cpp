@@ -13,9 +13,9 @@ namespace {
 // The positions along one axis of the source region, one after the other. Taps may lie anywhere in the image.
 class Steps {
   public:
-    // With `centres`, the centres of the outermost elements lie where they do in the region; else corners meet corners.
-    Steps(int begin, int length, int size, double factor, bool centres) : begin(begin), last(size - 1 - begin) {
-        if (centres) {
+    // With `edges`, those of the region meet those of the result; else the centres of the outermost elements do.
+    Steps(int begin, int length, int size, double factor, bool edges) : begin(begin), last(size - 1 - begin) {
+        if (edges) {
             step = 1 / factor;
             position = 0.5 * step;
         } else {
