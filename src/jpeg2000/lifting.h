@@ -270,7 +270,6 @@ void InvRow(const T *low, const T *high, T *dst, ptrdiff_t n, bool odd, Spans sp
                 store(d + 2 * i, first[i]);
                 store(d + 2 * i + 1, second[i]);
             }
-            if (count % 2) store(d + count - 1, first[count / 2]);
         }
     }
 }
