@@ -219,14 +219,15 @@ static void dv(void) {
 }
 
 static void deflate(void) {
-    static const char text[] = "deflate deflate deflate deflate deflate";
+    /* Long enough for each way to compute the checksum */
+    static const char text[] = "deflate deflate deflate deflate deflate deflate deflate deflate deflate";
     const uint8_t *src = (const uint8_t *)text;
     int32_t left = sizeof text, slots = 50, count, room = 50, size, textRoom = sizeof text;
     LZ77Pair pairs[50], *end = pairs;
     const LZ77Pair *block = pairs;
     uint8_t stream[50], back[sizeof text], *dst = stream, *backEnd = back;
     LZ77State *encoder, *decoder;
-    krosEncodeLZ77InitAlloc_8u(2, kroChecksumAdler32, &encoder);
+    krosEncodeLZ77InitAlloc_8u(2, kroChecksumCrc32, &encoder);
     krosEncodeLZ77_8u(&src, &left, &end, &slots, kroFlushFinish, encoder);
     krosEncodeLZ77SetStatus_8u(kroLZ77Coding, encoder);
     count = (int32_t)(end - pairs);
