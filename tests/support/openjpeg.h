@@ -51,7 +51,7 @@ struct File {
 };
 
 // Signed samples, all of the codeword kept; three planes go through the component transform. style: of the code-blocks,
-// as in the file format.
+// as in the file format. Without bytes where OpenJPEG fails, as it does with some small pictures.
 inline File encode(const Picture &picture, int bits, int levels, bool irreversible, int style = 0) {
     opj_cparameters_t parameters;
     opj_set_default_encoder_parameters(&parameters);
