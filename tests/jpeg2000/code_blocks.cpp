@@ -162,6 +162,9 @@ TEST(CodeBlocks, CutsAfterAnyPass) {
             c.passes = passes;
             if (options) c.segments.resize(passes);
             const std::vector<int32_t> expected = decode(c, size, options);
+            const int32_t lastPlane = c.planes - 1 - (passes + 1) / 3;
+            if (!options)  // what isn't known stays 0
+                for (const int32_t v : expected) ASSERT_EQ(v & ((1 << lastPlane) - 1), 0);
             const int32_t rate = encoder.rate(passes - 1);
             ASSERT_GE(rate, previous);
             ASSERT_LE(rate, static_cast<int32_t>(whole.bytes.size()));
@@ -213,6 +216,10 @@ TEST(CodeBlocks, EncodesKnownBytes) {
         EXPECT_EQ(encoder.passes, 0) << magBits;
     }
 
+    // A segment of plain bits that ends with a whole byte needs no more.
+    EXPECT_EQ(encoder.encode({42 << 25}, {1, 1}, 6, kroCbTermNormal, kroCbBypass | kroCbTermEachPass).bytes,
+              (std::vector<uint8_t>{0x03, 0x7F, 0xFF, 0x7F, 0x3F, 0xAA, 0x2A}));
+
     const std::vector<int32_t> signsOnly(8, INT_MIN);
     for (const int32_t options : {0, +kroCbTermEachPass}) {
         encoder.load(signsOnly.data(), 32, {8, 1}, 0, 31, 0, options);
@@ -221,6 +228,13 @@ TEST(CodeBlocks, EncodesKnownBytes) {
         EXPECT_EQ(encoder.segments, options ? 0 : 1);
         EXPECT_TRUE(encoder.store(31).bytes.empty());
     }
+}
+
+// The code comes to lie exactly where two intervals meet, as happens once in 900,000 bytes.
+TEST(CodeBlocks, DecodesAtTheEdge) {
+    const ImageSize size = {21, 4};
+    const Coded edge{{0x1A, 0xF9, 0x9F, 0x88, 0xDF, 0xF7, 0x17, 0xC2, 0xCC, 0x33, 0x0F}, {11}, 2, 4};
+    EXPECT_EQ(Encoder(size).encode(decode(edge, size, 0), size, 31, 0, 0).bytes, edge.bytes);
 }
 
 // Every ending of a segment, the estimated rates, and what a decoder makes of a cut block.
@@ -327,10 +341,15 @@ TEST(CodeBlocks, DecoderChecks) {
     EXPECT_EQ(kroiDecodeCBProgrInit_JPEG2K(own), kroStatusOk);
     EXPECT_EQ(kroiDecodeCBProgrStep_JPEG2K(code, 1, own), kroStatusNotAttached);
     EXPECT_EQ(attach({64, 64}, 5), kroStatusBadSize);
-    for (const int32_t planes : {32, 37}) EXPECT_EQ(attach({16, 16}, planes), kroStatusBadArgument);
+    for (const int32_t planes : {32, 37}) {
+        EXPECT_EQ(attach({16, 16}, planes), kroStatusBadArgument);
+        EXPECT_EQ(
+            kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(code, dst.data(), 256, {16, 16}, 0, planes, 1, &n, 1, 0, nullptr, own),
+            kroStatusBadArgument);
+    }
     EXPECT_EQ(dst, std::vector<int32_t>(64 * 64, 7));
     for (const int32_t planes : {31, 0, INT_MIN}) {
-        EXPECT_EQ(attach({16, 16}, planes), kroStatusOk);
+        EXPECT_EQ(attach({1, 1}, planes), kroStatusOk);
         EXPECT_EQ(kroiDecodeCBProgrSetPassCounter_JPEG2K(1, state), kroStatusOk);
         EXPECT_EQ(kroiDecodeCBProgrStep_JPEG2K(code, 1, state), kroStatusOk);
         EXPECT_EQ(kroiDecodeCBProgrGetPassCounter_JPEG2K(state, &n), kroStatusOk);

@@ -50,15 +50,15 @@ template <class T, class F, class Check>
 void onImages(F function, T limit, Check check) {
     constexpr bool kFromPixels = std::is_same_v<F, ToPlanes<T>>, kToPixels = std::is_same_v<F, ToPixels<T>>;
     for (int width = 1; width <= 40; width++) {
-        const int height = 2, offset = width % 5;
+        const int height = width % 4 ? 2 : 1, offset = width % 5;
         const ImageSize size = {width, height};
         std::vector<Pixel<T>> in(width * height), out(in.size());
         for (auto &pixel : in)
             for (T &v : pixel) v = randomBetween<T>(-limit, limit);
 
         const int32_t step = width * sizeof(T) + width % 3, pixelStep = 3 * width * sizeof(T) + width % 2;
-        Guarded<uint8_t> a(step + width * sizeof(T), offset), b(a.size(), offset + 1), c(a.size(), 0),
-            pixels(pixelStep + 3 * width * sizeof(T), offset);
+        Guarded<uint8_t> a((height - 1) * step + width * sizeof(T), offset), b(a.size(), offset + 1), c(a.size(), 0),
+            pixels((height - 1) * pixelStep + 3 * width * sizeof(T), offset);
         T *const planes[3] = {reinterpret_cast<T *>(a.data()), reinterpret_cast<T *>(b.data()),
                               reinterpret_cast<T *>(c.data())};
         T *const interleaved = reinterpret_cast<T *>(pixels.data());

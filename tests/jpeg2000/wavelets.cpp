@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <array>
 #include <cmath>
 
 #include "testing.h"
@@ -110,17 +111,15 @@ struct Wavelet {
 
 constexpr int kBorder = Wavelet::kBorder;
 
-// Samples `from` to `to` of a few lines, which are rows or columns.
+// Samples `from` to `to` of `count` lines, which are rows or columns.
 template <class T>
 class Lines {
   public:
-    static constexpr int kCount = 3;
-
-    Lines(bool columns, int from, int to, size_t offset)
-        : along(columns ? kCount + 2 : 1),
+    Lines(bool columns, int count, int from, int to, size_t offset)
+        : along(columns ? count + 2 : 1),
           across(columns ? 1 : to - from + 2),
           from(from),
-          samples((to - from - 1) * along + (kCount - 1) * across + 1, offset) {}
+          samples((to - from - 1) * along + (count - 1) * across + 1, offset) {}
 
     size_t at(int line, int p) const { return line * across + (p - from) * along; }
     T operator()(int line, int p) const { return samples[at(line, p)]; }
@@ -171,7 +170,6 @@ KroStatus call(Inverse<T> pass, Lines<T> &joined, Lines<T> &low, Lines<T> &high,
 template <class T, class F>
 void checkPass(F pass, bool is97, bool columns) {
     constexpr bool forward = std::is_same_v<F, Forward<T>>;
-    constexpr int kCount = Lines<T>::kCount;
     forEachVariant([=](int variant) {
         const Wavelet model = {is97, forward, Format<T>::kBits, variant};
         for (const int pairs : {1, 2, 3, 4, 5, 8, 9, 16, 17, 31, 40, 512, 513, 1030})
@@ -182,22 +180,23 @@ void checkPass(F pass, bool is97, bool columns) {
                           to = n + (odd == forward) + (is97 ? 3 : 1);
                 const auto first = [odd](int p, bool high) { return (p + (((p + odd) & 1) != high)) >> 1; };
                 const int bandsFrom = forward ? 0 : from, bandsTo = forward ? n : to;
-                Lines<T> joined(columns, forward ? from : 0, forward ? to : n, pairs % 4);
-                Lines<T> low(columns, first(bandsFrom, false), first(bandsTo, false), 1);
-                Lines<T> high(columns, first(bandsFrom, true), first(bandsTo, true), 2);
+                const int count = pairs == 4 ? 520 : 9;  // more than are lifted together
+                Lines<T> joined(columns, count, forward ? from : 0, forward ? to : n, pairs % 4);
+                Lines<T> low(columns, count, first(bandsFrom, false), first(bandsTo, false), 1);
+                Lines<T> high(columns, count, first(bandsFrom, true), first(bandsTo, true), 2);
                 const auto inBand = [&, odd](int p) -> Lines<T> & { return (p + odd) & 1 ? high : low; };
 
-                std::vector<double> lines[kCount];
-                for (int i = 0; i < kCount; i++) {
+                std::vector<std::vector<double>> lines(count);
+                for (int i = 0; i < count; i++) {
                     lines[i] = Format<T>::randomLine(n, is97);
                     for (int p = from; p < to; p++)
                         forward ? joined.set(i, p, lines[i][p + kBorder])
                                 : inBand(p).set(i, p >> 1, lines[i][p + kBorder]);
                     model.run(lines[i], odd, columns ? kColumn : kRow);
                 }
-                const ImageSize size = columns ? ImageSize{kCount, pairs} : ImageSize{pairs, kCount};
+                const ImageSize size = columns ? ImageSize{count, pairs} : ImageSize{pairs, count};
                 ASSERT_EQ(call<T>(pass, joined, low, high, size, odd), kroStatusOk);
-                for (int i = 0; i < kCount; i++)
+                for (int i = 0; i < count; i++)
                     for (int p = 0; p < n; p++) {
                         Format<T>::expectEqual(forward ? inBand(p)(i, p >> 1) : joined(i, p), lines[i][p + kBorder]);
                         if (testing::Test::HasFatalFailure()) return;
@@ -630,6 +629,7 @@ TEST(Wavelets, BufferSizes) {
         {kroiWTGetBufSize_D97_JPEG2K_32s_C1IR, INT32_MAX, 1, -6},
         {kroiWTGetBufSize_D97_JPEG2K_32s_C1R, INT32_MAX, INT32_MAX, -6},
         {kroiWTGetBufSize_D97_JPEG2K_32s_C1R, INT32_MIN, INT32_MIN, -6},
+        {kroiWTGetBufSize_D97_JPEG2K_32s_C1R, 5, -1, -6},
     };
     for (const auto &c : cases) {
         const ImageRect tile = {0, 0, c.width, c.height};
@@ -647,8 +647,8 @@ TEST(Wavelets, ChecksInOrder) {
     const int32_t steps[] = {16, 16, 16, 16}, noSteps[] = {16, 16, 16, 0};
     const ImageRect tile = {0, 0, 2, 2}, empty = {1, 1, 0, 2};
     uint8_t buffer[128];
-    const auto row = [&](int32_t *high, int32_t highStep, ImageSize size) {
-        return kroiWTFwdRow_B53_JPEG2K_32s_C1R(samples, step, samples, step, high, highStep, size, 0);
+    const auto row = [&](int32_t *high, std::array<int32_t, 3> rowSteps, ImageSize size) {
+        return kroiWTFwdRow_B53_JPEG2K_32s_C1R(samples, rowSteps[0], samples, rowSteps[1], high, rowSteps[2], size, 0);
     };
     const auto columnStep = [&](int32_t *next, int32_t width) {
         return kroiWTInvColLift_D97_JPEG2K_32s_C1(samples, samples, samples, samples, samples, samples, samples, next,
@@ -661,10 +661,10 @@ TEST(Wavelets, ChecksInOrder) {
         return kroiWTFwd_B53_JPEG2K_32s_C1R(samples, srcStep, rect, planes, planeSteps, buffer);
     };
     forEachVariant([&](int) {
-        EXPECT_EQ(row(nullptr, 0, {0, 0}), kroStatusNullPointer);
-        EXPECT_EQ(row(samples, 0, {0, 0}), kroStatusBadStep);
-        EXPECT_EQ(row(samples, -4, {1, 1}), kroStatusBadStep);
-        EXPECT_EQ(row(samples, 4, {1, 0}), kroStatusBadSize);
+        EXPECT_EQ(row(nullptr, {}, {0, 0}), kroStatusNullPointer);
+        for (const auto &wrong : {std::array{0, 4, 4}, {4, 0, 4}, {4, 4, 0}, {4, 4, -4}})
+            EXPECT_EQ(row(samples, wrong, {0, 0}), kroStatusBadStep);
+        EXPECT_EQ(row(samples, {4, 4, 4}, {1, 0}), kroStatusBadSize);
         EXPECT_EQ(columnStep(nullptr, 0), kroStatusNullPointer);
         EXPECT_EQ(columnStep(samples, 0), kroStatusBadSize);
         EXPECT_EQ(inPlace(0, nullptr), kroStatusBadStep);
@@ -672,7 +672,11 @@ TEST(Wavelets, ChecksInOrder) {
         EXPECT_EQ(inPlace(step, &empty), kroStatusOk);
         EXPECT_EQ(split(0, missing, noSteps, &empty), kroStatusBadStep);
         EXPECT_EQ(split(step, missing, noSteps, &empty), kroStatusNullPointer);
-        EXPECT_EQ(split(step, bands, noSteps, &empty), kroStatusBadStep);
+        for (int i = 0; i < 4; i++) {
+            int32_t wrong[] = {16, 16, 16, 16};
+            wrong[i] = 0;
+            EXPECT_EQ(split(step, bands, wrong, &empty), kroStatusBadStep);
+        }
         EXPECT_EQ(split(step, bands, steps, &empty), kroStatusBadSize);
         EXPECT_EQ(split(step, bands, steps, &tile), kroStatusOk);
     });
