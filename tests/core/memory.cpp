@@ -59,20 +59,22 @@ TEST(Memory, RunsAreFilledAndCopied) {
                 check(FillWords64Of[variant](low, run.data(), bytes / 8), low);
                 const std::array<uint64_t, 2> pair{low, high};
                 check(FillWords128Of[variant](low, high, run.data(), bytes / 16), pair);
-                EXPECT_EQ(CopyBytesOf[variant](run.data(), copy.data(), bytes), copy.data());
-                EXPECT_EQ(std::memcmp(run.data(), copy.data(), bytes), 0);
+                const size_t copied = bytes ? bytes - 1 : 0;  // no whole number of words
+                EXPECT_EQ(CopyBytesOf[variant](run.data(), copy.data(), copied), copy.data());
+                EXPECT_EQ(std::memcmp(run.data(), copy.data(), copied), 0);
                 check(ZeroBytesOf[variant](run.data(), bytes), uint8_t{0});
             }
         uint64_t word = 0;
         EXPECT_EQ(FillWords64CheckedOf[variant](low, nullptr, 0), kroStatusNullPointer);
         EXPECT_EQ(FillWords64CheckedOf[variant](low, &word, 0), kroStatusBadSize);
         EXPECT_EQ(CopyBytesCheckedOf[variant](nullptr, &word, 8), kroStatusNullPointer);
+        EXPECT_EQ(CopyBytesCheckedOf[variant](&word, nullptr, 8), kroStatusNullPointer);
         EXPECT_EQ(word, 0u);
         EXPECT_EQ(CopyBytesCheckedOf[variant](&low, &word, 8), kroStatusOk);
         EXPECT_EQ(word, low);
-        EXPECT_EQ(FillWords32CheckedOf[variant](1, &word, 2), kroStatusOk);
+        EXPECT_EQ(FillWords32CheckedOf[variant](0x50001, &word, 2), kroStatusOk);
         EXPECT_EQ(FillWords16CheckedOf[variant](2, &word, 1), kroStatusOk);
-        EXPECT_EQ(word, 0x0000000100000002u);
+        EXPECT_EQ(word, 0x0005000100050002u);
         EXPECT_EQ(FillBytesCheckedOf[variant](3, &word, 8), kroStatusOk);
         EXPECT_EQ(ZeroBytesCheckedOf[variant](&word, 7), kroStatusOk);
         EXPECT_EQ(word, uint64_t{3} << 56);
