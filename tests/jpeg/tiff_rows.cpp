@@ -42,12 +42,14 @@ TEST(TiffRows, PackBitsPackets) {
 }
 
 TEST(TiffRows, PackBitsBothWays) {
-    forEachVariant([](int) {
+    forEachVariant([](int variant) {
         for (int round = 0; round < 300; round++) {
-            const int32_t length = randomBetween(1, 700), kinds = randomBetween(1, 6);
-            Guarded<uint8_t> row(length), packed(length + (length + 127) / 128), back(length);
+            // Mostly runs, and some rows of long literals with a pair here and there
+            const int32_t length = randomBetween(1, 700), repeated = round % 3 ? randomBetween(50, 86) : 2;  // in 100
+            const int32_t room = length + (variant ? (length + 127) / 128 : length / 5 + 1);
+            Guarded<uint8_t> row(length), packed(room), back(length);
             for (int32_t i = 0; i < length; i++)
-                row.set(i, i && randomBetween(0, kinds) ? row[i - 1] : randomBetween(0, round % 2 ? 1 : 255));
+                row.set(i, i && randomBetween(0, 99) < repeated ? row[i - 1] : randomBetween(0, round % 2 ? 1 : 255));
             int32_t size = 0, position = 0;
             ASSERT_EQ(kroiPackBitsRow_TIFF_8u_C1(row.data(), length, packed.data(), &size, packed.size()), kroStatusOk);
             ASSERT_EQ(kroiUnpackBitsRow_TIFF_8u_C1(packed.data(), &position, size, back.data(), length), kroStatusOk);

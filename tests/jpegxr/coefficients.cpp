@@ -167,7 +167,7 @@ void testBlocks() {
     State encoder, decoder;
     Output out(kBlocks * 96);
     const auto prepare = [](const Block &b, VLCState *state) {
-        kroiVLCScanSet_JPEGXR(state, b.scan);
+        EXPECT_EQ(kroiVLCScanSet_JPEGXR(state, b.scan), kroStatusOk);
         if (b.adapted) kroiVLCAdapt_JPEGXR(state, 1);
         if (b.adapted == 2) kroiVLCScanReset_JPEGXR(state, b.scan);
     };
@@ -269,6 +269,9 @@ TEST(JpegXrCoefficients, DecodersRefineAwayFromZero) {
     ASSERT_EQ(kroiFLCDecode4x4_JPEGXR_1u32s_C1IR(&in.next, &in.buffer, &in.count, block, 16, 2, 4, 1), kroStatusOk);
     EXPECT_EQ(std::vector<int>(block, block + 8), (std::vector<int>{7, -4, 14, 0, 0, 0, 0, -13}));
     EXPECT_EQ(in.count, 32u - 31 + 16);
+    // Where there are no such bits, the others stay.
+    ASSERT_EQ(kroiFLCDecode4x4_JPEGXR_1u32s_C1IR(&in.next, &in.buffer, &in.count, block, 16, 0, 4, 0), kroStatusOk);
+    EXPECT_EQ(block[2], 14);
 }
 
 // Coefficients that don't fit keep their low bits, and a sign, though decoders expect none after zeros.
@@ -441,6 +444,7 @@ TEST(JpegXrCoefficients, DamagedData) {
         for (size_t k = 0; k < size; k++) data[k] = randomBetween(0, 255) & (zeros == 3 ? randomBetween(0, 255) : 255);
         Input in({});
         in.next = reinterpret_cast<const uint16_t *>(data.get());
+        in.count = randomBetween(0, 32);  // zeros that the caller has read
         Guarded<int32_t> dst(function == 0 ? 6 : function == 1 ? 14 : 16);
         Guarded<int16_t> dst16(16);
         int32_t count;
@@ -575,6 +579,9 @@ TEST(JpegXrCoefficients, Checks) {
             scan(block, 16, flexbits, pairs, &count, state)});
     EXPECT_EQ(next, bytes);
     EXPECT_EQ(source, reinterpret_cast<uint16_t *>(bytes));
+    // The most bits that there may be.
+    expect(kroStatusOk, {encodeFlexbits(block, 16, flexbits, &next, &buffer, &bits, 15, 15, 1),
+                         scan(block, 15, flexbits, pairs, &count, state)});
 }
 
 }  // namespace

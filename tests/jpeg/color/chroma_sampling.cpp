@@ -88,9 +88,11 @@ TEST(JpegChromaSampling, ChecksArguments) {
             EXPECT_EQ(function(p, 4, one, nullptr, 0, none), kroStatusNullPointer);
             EXPECT_EQ(function(p, 4, one, d, 0, none), kroStatusBadStep);
             EXPECT_EQ(function(p, 4, one, d, 4, none), kroStatusBadSize);
+            EXPECT_EQ(function(p + 5, 4, one, d, 4, one), kroStatusOk);
         }
         EXPECT_EQ(kroiSampleDownRowH2V1_Box_JPEG_8u_C1(p, 1, nullptr), kroStatusNullPointer);
         EXPECT_EQ(kroiSampleDownRowH2V1_Box_JPEG_8u_C1(p, 1, d), kroStatusBadSize);
+        EXPECT_EQ(kroiSampleDownRowH2V1_Box_JPEG_8u_C1(p, 2, d), kroStatusOk);
         EXPECT_EQ(kroiSampleDownRowH2V2_Box_JPEG_8u_C1(p, p, 0, d), kroStatusBadSize);
         EXPECT_EQ(kroiSampleDownRowH2V2_Box_JPEG_8u_C1(p, p, 1, d), kroStatusOk);
         EXPECT_EQ(kroiSampleUpRowH2V1_Triangle_JPEG_8u_C1(p, 0, d), kroStatusBadSize);

@@ -355,7 +355,8 @@ TEST(JpegColor, ChecksArguments) {
         EXPECT_EQ(kroiYCbCr422ToRGB_JPEG_8u_P3C3R(planes, steps, nullptr, 24, {2, 1}), kroStatusNullPointer);
         EXPECT_EQ(kroiYCbCr422ToRGB_JPEG_8u_P3C3R(planes, noStep, p, 24, {2, 1}), kroStatusBadStep);
         EXPECT_EQ(kroiYCbCr422ToRGB_JPEG_8u_C2C3R(p, 0, p, 24, {2, 1}), kroStatusBadSize);
-        EXPECT_EQ(kroiYCbCr422ToRGB_JPEG_8u_C2C3R(p, 0, p, 24, {2, 2}), kroStatusBadStep);
+        for (const int step : {0, 24})
+            EXPECT_EQ(kroiYCbCr422ToRGB_JPEG_8u_C2C3R(p, step, p, 24 - step, {2, 2}), kroStatusBadStep);
     });
 }
 

@@ -181,8 +181,11 @@ TEST(JpegEntropy, TablesFromCounts) {
     }
     uint32_t fibonacci[256] = {1, 2};
     for (int i = 2; i < 33; i++) fibonacci[i] = fibonacci[i - 1] + fibonacci[i - 2];
-    Bytes lists(272);
+    Bytes lists(272, 99);
     EXPECT_EQ(kroiEncodeHuffmanRawTableInit_JPEG_8u(fibonacci, &lists[0], &lists[16]), kroStatusBadHuffmanTable);
+    fibonacci[32] = 0;  // now the longest code has the 32 bits that are allowed before it is shortened
+    EXPECT_EQ(kroiEncodeHuffmanRawTableInit_JPEG_8u(fibonacci, &lists[0], &lists[16]), kroStatusOk);
+    EXPECT_EQ(lists[16 + 31], 0);
 }
 
 // Every way of writing gives the bytes of the book, and every way of reading gives the blocks back.
@@ -289,13 +292,13 @@ TEST(JpegEntropy, BaselineCases) {
             EXPECT_EQ(kroiEncodeHuffman8x8_Direct_JPEG_16s1u_C1(block.data(), direct, &bitPosition, &before,
                                                                 dc.encoder(), ac.encoder()),
                       expectedStatus);
-            if (expectedStatus) EXPECT_EQ(bitPosition, 3);
+            if (expectedStatus) EXPECT_EQ(std::pair(bitPosition, int{before}), std::pair(3, 0));
             EXPECT_EQ(direct[0] >> 5, 0);
         };
         encode({}, 0, {0x2B});
         encode({-3, 1}, 0, {0x61, 0xAF});
         // Values without a code: what came before is written.
-        encode({0, 31}, 0, {0x3F}, kroStatusBadHuffmanTable);
+        encode({1, 31}, 0, {0x5F}, kroStatusBadHuffmanTable);
         for (const int k : {1, 15, 16}) {
             Block block{};
             block[kZigzag[k]] = -32768;
@@ -432,6 +435,8 @@ TEST(JpegEntropy, EndsAndMarkers) {
         EXPECT_EQ(decode(), kroStatusBitstreamEnd);
         EXPECT_EQ(position, 32);
         count = -1;
+        EXPECT_EQ(decode(), kroStatusBadArgument);
+        count = 0, position = -8;
         EXPECT_EQ(decode(), kroStatusBadArgument);
 
         // A marker inside a long code ends the block too, and its bits are gone.
@@ -602,29 +607,31 @@ TEST(JpegEntropy, RunsOfEndedBands) {
             int blocks;
             const char *bits;
         };
-        for (const Case &c : {Case{1, "0000"}, Case{2, "0001 0"}, Case{3, "0001 1"}, Case{256, "1000 00000000"},
-                              Case{32767, "11100 11111111111111"}, Case{32768, "11100 11111111111111 0000"}}) {
-            uint8_t dst[64];
-            int32_t position = 0;
-            EncodeState state;
-            const auto encode = [&](const Block *block, int32_t length) {
-                return kroiEncodeHuffman8x8_ACFirst_JPEG_16s1u_C1(block ? block->data() : nullptr, dst, length,
-                                                                  &position, 1, 63, 0, ac.encoder(), state, !block);
-            };
-            for (int i = 1; i <= c.blocks; i++) {
-                // The longest run is written at once. If there is no room, it goes on.
-                const bool isFull = i == 32767 && c.blocks > i;
-                if (isFull) position = 64;
-                ASSERT_EQ(encode(&zeros, 64), isFull ? kroStatusBitstreamEnd : kroStatusOk);
-                if (isFull) position = 0;
-                ASSERT_EQ(position, i == 32767 && !isFull ? 3 : 0);
+        for (const auto encoder :
+             {kroiEncodeHuffman8x8_ACFirst_JPEG_16s1u_C1, kroiEncodeHuffman8x8_ACRefine_JPEG_16s1u_C1})
+            for (const Case &c : {Case{1, "0000"}, Case{2, "0001 0"}, Case{3, "0001 1"}, Case{256, "1000 00000000"},
+                                  Case{32767, "11100 11111111111111"}, Case{32768, "11100 11111111111111 0000"}}) {
+                uint8_t dst[64];
+                int32_t position = 0;
+                EncodeState state;
+                const auto encode = [&](const Block *block, int32_t length) {
+                    return encoder(block ? block->data() : nullptr, dst, length, &position, 1, 63, 0, ac.encoder(),
+                                   state, !block);
+                };
+                for (int i = 1; i <= c.blocks; i++) {
+                    // The longest run is written at once. If there is no room, it goes on.
+                    const bool isFull = i == 32767 && c.blocks > i;
+                    if (isFull) position = 64;
+                    ASSERT_EQ(encode(&zeros, 64), isFull ? kroStatusBitstreamEnd : kroStatusOk);
+                    if (isFull) position = 0;
+                    ASSERT_EQ(position, i == 32767 && !isFull ? 3 : 0);
+                }
+                ASSERT_EQ(encode(nullptr, 64), kroStatusOk);
+                Bits bits;
+                for (const char *p = c.bits; *p; p++)
+                    if (*p != ' ') bits.push_back(*p);
+                EXPECT_EQ(Bytes(dst, dst + position), bits.bytes());
             }
-            ASSERT_EQ(encode(nullptr, 64), kroStatusOk);
-            Bits bits;
-            for (const char *p = c.bits; *p; p++)
-                if (*p != ' ') bits.push_back(*p);
-            EXPECT_EQ(Bytes(dst, dst + position), bits.bytes());
-        }
 
         // Correction bits pile up where there is no room to write them.
         Guarded<int32_t> words(1048 / 4);
@@ -677,14 +684,15 @@ TEST(JpegEntropy, ProgressiveCases) {
         // The largest values that have symbols.
         struct Case {
             int value, al;
-            KroStatus encode, countFirst, countBaseline;
+            KroStatus encode, countFirst, countFirstDc, countBaseline;
         };
         const KroStatus tooLarge = kroStatusBadHuffmanCode;
         for (const Case &c :
-             {Case{1023, 0, 0, 0, 0}, Case{1024, 0, 0, tooLarge, 0}, Case{-2047, 0, 0, tooLarge, 0},
-              Case{-4095, 1, 0, tooLarge, 0}, Case{2048, 0, tooLarge, tooLarge, 0}, Case{16384, 13, 0, 0, tooLarge}}) {
+             {Case{1023, 0, 0, 0, 0, 0}, Case{1024, 0, 0, tooLarge, 0, 0}, Case{-2047, 0, 0, tooLarge, 0, 0},
+              Case{-4095, 1, 0, tooLarge, tooLarge, 0}, Case{2048, 0, tooLarge, tooLarge, tooLarge, 0},
+              Case{16383, 0, tooLarge, tooLarge, tooLarge, 0}, Case{16384, 13, 0, 0, 0, tooLarge}}) {
             HuffmanTable full = fullTable();
-            Block block{0, static_cast<int16_t>(c.value)};
+            Block block{static_cast<int16_t>(c.value), static_cast<int16_t>(c.value)};
             EncodeState state;
             uint8_t dst[64];
             uint32_t counts[2][256] = {};
@@ -695,12 +703,28 @@ TEST(JpegEntropy, ProgressiveCases) {
                       c.encode);
             EXPECT_EQ(kroiGetHuffmanStatistics8x8_ACFirst_JPEG_16s_C1(block.data(), counts[1], 1, 1, c.al, state, 0),
                       c.countFirst);
+            EXPECT_EQ(kroiGetHuffmanStatistics8x8_DCFirst_JPEG_16s_C1(block.data(), counts[0], &lastDc, c.al),
+                      c.countFirstDc);
+            lastDc = 0;
             EXPECT_EQ(kroiGetHuffmanStatistics8x8_JPEG_16s_C1(block.data(), counts[0], counts[1], &lastDc),
                       c.countBaseline);
         }
-        EXPECT_EQ(kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1(src.data(), 1, &position, block.data(), &marker, 0, 63, 0,
-                                                             ac.decoder(), state),
-                  kroStatusBadArgument);
+
+        // Bands and point transforms that only the header of a damaged file has
+        for (const auto &[ss, se, al] : {std::array{0, 63, 0}, {5, 4, 0}, {1, 64, 0}, {1, 63, 14}, {1, 63, -1}}) {
+            for (const auto decode :
+                 {kroiDecodeHuffman8x8_ACFirst_JPEG_1u16s_C1, kroiDecodeHuffman8x8_ACRefine_JPEG_1u16s_C1})
+                EXPECT_EQ(decode(src.data(), 1, &position, block.data(), &marker, ss, se, al, ac.decoder(), state),
+                          kroStatusBadArgument);
+            if (al == 0) continue;
+            int16_t lastDc = 0;
+            EXPECT_EQ(kroiDecodeHuffman8x8_DCFirst_JPEG_1u16s_C1(src.data(), 1, &position, block.data(), &lastDc,
+                                                                 &marker, al, ac.decoder(), state),
+                      kroStatusBadArgument);
+            EXPECT_EQ(
+                kroiDecodeHuffman8x8_DCRefine_JPEG_1u16s_C1(src.data(), 1, &position, block.data(), &marker, al, state),
+                kroStatusBadArgument);
+        }
     });
 }
 

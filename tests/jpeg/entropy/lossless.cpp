@@ -79,6 +79,7 @@ TEST(JpegLossless, CodedDifferences) {
                 for (int c = 0; c < used; c++) {
                     const int limit = 1 << randomBetween(0, 15);
                     rows[c].fillRandom(-limit, limit - 1);
+                    if (round < 2) rows[c].set(0, -32768);  // the only difference without a value
                     uint32_t counts[256] = {};
                     for (int i = 0; i < length; i++)
                         kroiGetHuffmanStatisticsOne_JPEG_16s_C1(rows[c].data() + i, counts);

@@ -5,7 +5,7 @@
 TEST(LevelShift, EverySizeAndAddress) {
     forEachVariant([](int) {
         for (int width = 1; width <= 70; width++) {
-            const int offset = width % 4, srcStep = width + 3, dstStep = 2 * width + 5, height = 3;
+            const int offset = width % 4, srcStep = width + width / 2 % 4, dstStep = 2 * width + 5, height = 3;
             Guarded<uint8_t> src(srcStep * (height - 1) + width, offset), back(src.size(), offset + 1);
             src.fillRandom(0, 255);
             Guarded<uint8_t> shifted(dstStep * (height - 1) + 2 * width, offset);

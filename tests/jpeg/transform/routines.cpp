@@ -134,6 +134,7 @@ TEST(JpegRoutines, Products) {
                                                    {65535, -32768, 31, -1},
                                                    {9, -3, -15, -32768},
                                                    {1, 1, -14, 16384},
+                                                   {1, -1, -15, -32768},
                                                    {16384, 1, 15, 0},
                                                    {49152, 1, 15, 2},
                                                    {1, -3, 1, -2}}) {
@@ -215,6 +216,7 @@ TEST(JpegRoutines, Thresholds) {
             const int step = 2 * width + 3;  // every other row lies at an odd address
             Guarded<uint8_t> src(2 * step + 2 * width, width % 3), dst(2 * step + 2 * width, width % 2);
             src.fillRandom(0, 255);
+            src.set(0, 30000 % 256), src.set(1, 30000 / 256);  // the threshold itself stays
             const auto sample = [&](const Guarded<uint8_t> &image, int x, int y) {
                 return image[y * step + 2 * x] | image[y * step + 2 * x + 1] << 8;
             };
@@ -236,7 +238,8 @@ TEST(JpegRoutines, Thresholds) {
         EXPECT_EQ(ThresholdClamp16uOf[variant](nullptr, 0, samples, 0, 0, 1, 0, 1), common::kroStatusInternalGuard);
         EXPECT_EQ(ThresholdClamp16uOf[variant](nullptr, 0, samples, 0, 0, 1, 0, 4), kroStatusNullPointer);
         EXPECT_EQ(ThresholdClamp16uOf[variant](samples, 0, samples, 0, 0, 1, 0, 4), kroStatusBadSize);
-        EXPECT_EQ(ThresholdClamp16uOf[variant](samples, 0, samples, 0, 1, 1, 0, 4), kroStatusBadStep);
+        for (const int step : {0, 2})
+            EXPECT_EQ(ThresholdClamp16uOf[variant](samples, step, samples, 2 - step, 1, 1, 0, 4), kroStatusBadStep);
     });
 }
 
@@ -244,11 +247,11 @@ TEST(JpegRoutines, Thresholds) {
 TEST(JpegRoutines, WidenedRegions) {
     const MadeProcessor made(0, {identified(3), {2, {0x7C01, 0, 0, 0}}});
     forEachVariant([](int variant) {
-        struct Region {
+        const struct {
             int width, height, srcStep, dstStep;
-        };
-        for (const auto &[width, height, srcStep, dstStep] :
-             {Region{8, 8, 8, 16}, {7, 3, 9, 17}, {1000, 700, 1000, 2000}, {1001, 700, 1004, 2003}})
+        } regions[] = {{8, 8, 8, 16}, {8, 8, 8, 20}, {8, 8, 11, 16},          {7, 3, 9, 17},
+                       {1, 9, 1, 2},  {5, 1, 5, 10}, {1000, 700, 1000, 2000}, {1001, 700, 1004, 2003}};
+        for (const auto &[width, height, srcStep, dstStep] : regions)
             for (const int offset : {0, 1, 6}) {
                 Guarded<uint8_t> src(srcStep * (height - 1) + width, offset),
                     dst(dstStep * (height - 1) + 2 * width, offset);
