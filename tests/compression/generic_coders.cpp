@@ -83,10 +83,16 @@ struct HuffmanState {
 };
 
 struct HuffmanEncoder : HuffmanState {
-    explicit HuffmanEncoder(const Table &freqs) { status = krosEncodeHuffInit_8u(freqs.data(), *this); }
+    explicit HuffmanEncoder(const Table &freqs) {
+        memory.fillRandom(0, 255);
+        status = krosEncodeHuffInit_8u(freqs.data(), *this);
+    }
 };
 struct HuffmanDecoder : HuffmanState {
-    explicit HuffmanDecoder(const Table &lengths) { status = krosDecodeHuffInit_8u(lengths.data(), *this); }
+    explicit HuffmanDecoder(const Table &lengths) {
+        memory.fillRandom(0, 255);
+        status = krosDecodeHuffInit_8u(lengths.data(), *this);
+    }
 };
 
 TEST(Huffman, Codes) {
@@ -411,6 +417,7 @@ TEST(RunLength, Codes) {
         {krosDecodeRLE_BZ2_8u, "aaaa\2a", 9, {ok, 6, bytesOf("aaaaaaa")}},
         {krosDecodeRLE_BZ2_8u, "aaaaa", 200, {ok, 5, bytesOf(letters(101))}},
         {krosDecodeRLE_BZ2_8u, "aaaa", 5, {ok, 4, bytesOf("aaaa")}},
+        {krosDecodeRLE_BZ2_8u, "aaaa", 3, {full, 0, {}}},  // the count is still to come
         {krosDecodeRLE_BZ2_8u, "aaaa\5", 9, {full, 5, bytesOf("aaaaaaaaa")}},
         {krosDecodeRLE_BZ2_8u, "baaaa\5", 9, {full, 1, bytesOf("b")}},
         {krosDecodeRLE_BZ2_8u, "", 1, {ok, 0, {}}},
@@ -589,7 +596,12 @@ TEST(IntervalTransform, MatchesDefinition) {
         });
     });
     EXPECT_EQ(encodeGit({}, 3, encoder.get(), 20000).size(), 1281);
-    EXPECT_EQ(encodeGit({}, 1, encoder.get(), 20000), encodeGitPlainly({}, 1));
+    const Bytes empty = encodeGit({}, 1, encoder.get(), 20000);
+    EXPECT_EQ(empty, encodeGitPlainly({}, 1));
+    uint8_t byte;
+    int32_t length = -1;
+    EXPECT_EQ(krosDecodeGIT_8u(empty.data(), empty.size(), &byte, &length, 1, decoder.get()), kroStatusOk);
+    EXPECT_EQ(length, 0);
 }
 
 TEST(IntervalTransform, LongIntervals) {
@@ -671,8 +683,10 @@ TEST(IntervalTransform, Sizes) {
     }
     int32_t size = -1;
     EXPECT_EQ(krosDecodeGITGetSize_8u(8388608, &size), kroStatusBadSize);
-    EXPECT_EQ(krosDecodeGITGetSize_8u(7, &size), kroStatusOk);
-    EXPECT_EQ(size, 28824);
+    for (const int maxLen : {1, 7}) {
+        EXPECT_EQ(krosDecodeGITGetSize_8u(maxLen, &size), kroStatusOk);
+        EXPECT_EQ(size, 28824);
+    }
 
     // States in the caller's memory, and what doesn't fit
     Guarded<uint8_t> memory(1090680, 1);

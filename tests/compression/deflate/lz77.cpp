@@ -113,6 +113,7 @@ TEST(LZ77Decoder, Streams) {
         {"05 c1 01 09 00 00 00 00 90 fc 3f 8d 12 34", kroStatusStreamEnd, {}, 2},
         {"4a 04 04 00 00 ff ff 12 34 56 78 9a bc de f0 12", kroStatusStreamEnd, fromText("a"), 9},
         {"4b 04", kroStatusNeedMoreInput, fromText("a"), 0},
+        {"9b 00 04", kroStatusNeedMoreInput, Bytes(4, 0x90), 0},  // the last bit completes a match
         // Distance 2 after a single byte
         {"4b 04 42 00", kroStatusError, fromText("a"), 0},
         // The reserved block type
@@ -364,11 +365,13 @@ TEST(LZ77Decoder, StreamsInARow) {
     forEachVariant([](int) {
         const State s = newDecoder();
         const Bytes stream = fromHex("4b 04 00 4a 04 04 00 00 ff ff");
-        const Decoded first = decode(stream, kWhole, s.get());
-        EXPECT_EQ(first.used, 3);
-        const Decoded second = decode(Bytes(stream.begin() + 3, stream.end()), kWhole, s.get());
-        EXPECT_EQ(second.used, 7);
-        EXPECT_TRUE(first.bytes == fromText("a") && second.bytes == first.bytes);
+        for (const Sizes &sizes : {kWhole, kWholeAsPairs}) {
+            const Decoded first = decode(stream, sizes, s.get());
+            EXPECT_EQ(first.used, 3);
+            const Decoded second = decode(Bytes(stream.begin() + 3, stream.end()), sizes, s.get());
+            EXPECT_EQ(second.used, 7);
+            EXPECT_TRUE(first.bytes == fromText("a") && second.bytes == first.bytes);
+        }
     });
 }
 
@@ -387,7 +390,7 @@ TEST(LZ77Encoder, FindsTheNearestLongestMatches) {
                 return data;
             };
             if (i % 4 == 0) {
-                const Bytes dictionary = letters(randomBetween(3, 2000));
+                const Bytes dictionary = letters(i % 8 ? randomBetween(3, 2000) : 40000);  // more than the window
                 krosEncodeLZ77SetDictionary_8u(dictionary.data(), dictionary.size(), s.get());
                 reference.remember(dictionary);
             }
@@ -405,8 +408,8 @@ TEST(LZ77Encoder, Pairs) {
     const std::pair<int, int> a(97, 0);
     forEachVariant([&](int) {
         const Bytes ten(10, 97);
-        for (int level = 0; level < 3; level++) {
-            const Found expected = level < 2 ? Found{a, {7, 1}, a, a} : Found{a, {6, 1}, a, a, a};
+        for (const int level : {0, 1, 2, 9}) {  // 9 counts as 1
+            const Found expected = level != 2 ? Found{a, {7, 1}, a, a} : Found{a, {6, 1}, a, a, a};
             EXPECT_EQ(search(ten, 0, newEncoder(level).get()), expected);
         }
         // A call that runs out of room goes on in the next.
@@ -503,8 +506,9 @@ TEST(LZ77Encoder, Blocks) {
             EXPECT_EQ(code(krosEncodeLZ77DynamicHuff_8u, {}, kroFlushFinish, s.get(), room),
                       fromHex("05 c1 01 09 00 00 00 00 90 fc 3f 8d"));
             EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, {}, kroFlushFinish, s.get(), room), fromHex("03 00"));
-            EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, {{'a', 0}}, kroFlushSync, s.get(), room),
-                      fromHex("4a 04 00 00 00 ff ff"));
+            for (const int32_t flush : {kroFlushSync, kroFlushFull})
+                EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, {{'a', 0}}, flush, s.get(), room),
+                          fromHex("4a 04 00 00 00 ff ff"));
             EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, farthest, kroFlushFinish, s.get(), room),
                       fromHex("1b bd ff 1f 18 00 ff 01"));
         }
@@ -529,6 +533,10 @@ TEST(LZ77Encoder, SelectsTheShortestBlock) {
         {literals(16, 'a', 2), false, kroHuffModeDynamic},  // as long as fixed
         {literals(14, 'a', 1), false, kroHuffModeDynamic},
         {literals(14, 'a', 1), true, kroHuffModeFixed},
+        // Matches count with the bits behind their codes.
+        {Pairs(10, {258, 32768}), false, kroHuffModeFixed},
+        {Pairs(11, {258, 32768}), false, kroHuffModeDynamic},
+        {Pairs(9, {39, 1}), false, kroHuffModeFixed},
     };
     forEachVariant([&](int) {
         for (const auto &c : cases) {
@@ -811,7 +819,7 @@ TEST(LZ77State, Arguments) {
     forEachVariant([](int) {
         const State encoder = newEncoder(1), decoder = newDecoder();
         LZ77State *const e = encoder.get(), *const d = decoder.get();
-        uint8_t memory[10] = {}, *dst = memory;
+        uint8_t memory[10] = {}, *dst = memory, *noDst = nullptr;
         const uint8_t *src = memory, *noSrc = nullptr;
         LZ77Pair found[10] = {}, *pairs = found, *noPairs = nullptr;
         const LZ77Pair *in = found, *noIn = nullptr;
@@ -845,8 +853,12 @@ TEST(LZ77State, Arguments) {
                                        krosDecodeLZ77FixedHuffFull_8u(&src, &some, &dst, &none, 0, d),
                                        krosDecodeLZ77DynamicHuff_8u(&src, &some, &noPairs, &none, 0, d),
                                        krosDecodeLZ77StoredBlock_8u(&src, &some, &dst, &none, d),
-                                       krosDecodeLZ77_8u(&in, &some, &dst, &none, 0, d)})
+                                       krosDecodeLZ77_8u(&in, &some, &noDst, &none, 0, d)})
             EXPECT_EQ(status, kroStatusDestinationFull);
+        // What is used up may be null.
+        EXPECT_EQ(krosEncodeLZ77_8u(&noSrc, &none, &pairs, &room, 0, e), kroStatusOk);
+        EXPECT_EQ(krosDecodeLZ77FixedHuff_8u(&noSrc, &none, &pairs, &room, 0, d), kroStatusNeedMoreInput);
+        EXPECT_EQ(krosDecodeLZ77_8u(&noIn, &none, &dst, &room, 0, d), kroStatusOk);
         EXPECT_TRUE(src == memory && dst == memory && pairs == found && in == found);
     });
 }

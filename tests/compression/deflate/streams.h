@@ -106,6 +106,7 @@ inline Decoded decode(const Bytes &stream, Sizes sizes, LZ77State *s) {
             dst.appendTo(d.bytes);
             EXPECT_TRUE(status != kroStatusDestinationFull || dst.left == 0);
         } while (status == kroStatusDestinationFull);
+        EXPECT_TRUE(status != kroStatusStreamEnd || d.status == kroStatusStreamEnd);  // no other pairs end the stream
         if (status < 0 || d.status == kroStatusStreamEnd) d.status = status;
     };
     do {
