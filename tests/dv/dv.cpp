@@ -144,9 +144,10 @@ TEST(DvSegment, IncompleteTablesDoNoHarm) {
             Decoded(n % 3 == 0, segment.data(), scans, table);
             kroiFreeHuffmanTable_DV_32u(table);
         }
-        const int32_t wide[] = {30, 0, 0, 0}, narrow[] = {9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
+        const int32_t wide[20] = {17}, narrow[] = {9, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0, 0};
         auto *table = reinterpret_cast<DVHuffmanTable *>(8);
         EXPECT_EQ(kroiInitAllocHuffmanTable_DV_32u(wide, narrow, &table), kroStatusNoMemory);
+        EXPECT_EQ(kroiInitAllocHuffmanTable_DV_32u(narrow, wide, &table), kroStatusNoMemory);
         EXPECT_EQ(table, nullptr);
         EXPECT_EQ(kroiFreeHuffmanTable_DV_32u(nullptr), kroStatusNullPointer);
     });
@@ -201,6 +202,7 @@ TEST(Dv2x4x8, PinsEveryBit) {
         {{{32, 800}}, 1, std::vector<int>(8, -100), {}},
         {{{1, 100}}, 4, {17, 15, 10, 3, -3, -10, -15, -17}, {17, 15, 10, 4, -3, -10, -15, -17}},
         {{{9, 100}}, 2, {9, 8, 5, 2, -2, -5, -8, -9}, {}},
+        {{{5, 1000}, {24, 1000}}, 0, {166, -106, 102, 215, -79, 33, 241, -31}, {}},
         {{{9, 100}}, 7, {-23, -19, -13, -4, 5, 13, 19, 23}, {-23, -19, -13, -5, 5, 13, 19, 23}},
         {{{1, 832}, {3, 706}, {5, 472}, {7, 166}}, 0, {300, 0, 0, 0, 0, 0, 0, -300}, {}},
     };
@@ -239,9 +241,12 @@ TEST(DvBlocks, WeighAndCount) {
         uint32_t zeros;
         ASSERT_EQ(kroiCountZeros8x8_16s_C1(block.data(), &zeros), kroStatusOk);
         EXPECT_EQ(zeros, 58u);
+        block.set(63, 192);
+        weights.set(63, 40);
         ASSERT_EQ(kroiQuantWeightBlockInv_DV100_16s_C1I(block.data(), weights.data(), 5), kroStatusOk);
         const int expected[] = {-2, 18, -19, 0, -6, 3984};
         for (int i = 0; i < 6; i++) EXPECT_EQ(block[i], expected[i]);
+        EXPECT_EQ(block[63], 18);
         block.set(5, 255 * 64);
         ASSERT_EQ(kroiQuantWeightBlockInv_DV100_16s_C1I(block.data(), weights.data(), 200), kroStatusOk);
         EXPECT_EQ(block[5], variant ? -32768 : static_cast<int16_t>(255 * 200 * 100 / 32));

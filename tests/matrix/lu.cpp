@@ -160,11 +160,14 @@ TEST(LU, KnownFactors) {
             EXPECT_EQ(f.index, c.index);
             EXPECT_EQ(f.lu, variant == 6 && !c.fused.empty() ? c.fused : c.lu);
         }
-        Values small = identity(7);
-        small.back() = 0x1p-52;
-        EXPECT_EQ(decompose(small).status, kroStatusSingularMatrix);
-        small.back() = 0x1.0000000000001p-52;
-        EXPECT_EQ(decompose(small).status, kroStatusOk);
+        const auto statusOf = [](int n, double last) {
+            Values a = identity(n);
+            a.back() = last;
+            return decompose(a).status;
+        };
+        EXPECT_EQ(statusOf(7, 0x1p-52), kroStatusSingularMatrix);
+        EXPECT_EQ(statusOf(7, 0x1.0000000000001p-52), kroStatusOk);
+        for (const int n : {3, 4, 5, 6}) EXPECT_EQ(statusOf(n, 0x1p-1021), kroStatusOk) << n;
     });
 }
 

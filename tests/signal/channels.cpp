@@ -175,26 +175,26 @@ TEST(ScaledChannels, EveryShapeAndAddress) {
 }
 
 TEST(ScaledChannels, JoinsRoundToNearest) {
-    const struct {
-        float v;
-        int int16, int24;
-    } cases[] = {{1.5f, 32767, 8388607},
-                 {INFINITY, 32767, 8388607},
-                 {-INFINITY, -32768, -8388608},
-                 {-0.0f, 0, 0},
-                 {0.5f, 16383, 4194303},
-                 {-0.5f, -16384, -4194304},
-                 {-1.8e-12f, -1, -1},
-                 {fromBits(0xB8000080), -2, -257},
-                 {fromBits(0x38000080), 0, 256},
-                 {-0x1p-80f, 0, 0},
-                 {0.3f, 9830, 2516582},
-                 {-0.3f, -9831, -2516583}};
-    const auto check = [&](int variant) {
+    const auto check = [](int variant) {
+        const struct {
+            float v;
+            int int16, int24;
+        } cases[] = {{1.5f, 32767, 8388607},
+                     {INFINITY, 32767, 8388607},
+                     {-INFINITY, -32768, -8388608},
+                     {NAN, variant ? 32767 : 0, variant ? 8388607 : 0},
+                     {-0.0f, 0, 0},
+                     {0.5f, 16383, 4194303},
+                     {-0.5f, -16384, -4194304},
+                     {-1.8e-12f, -1, -1},
+                     {fromBits(0xB8000080), -2, -257},
+                     {fromBits(0x38000080), 0, 256},
+                     {-0x1p-80f, 0, 0},
+                     {0.3f, 9830, 2516582},
+                     {-0.3f, -9831, -2516583}};
         for (const auto &c : cases) {
-            const float many[20] = {c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v,
-                                    c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v, c.v};
-            const float *const src = many;
+            const std::vector<float> many(20, c.v);
+            const float *const src = many.data();
             int16_t shorts[20];
             Guarded<uint8_t> packed(60);
             krosJoinScaled_32f16s_D2L(&src, 1, 20, shorts);
@@ -204,10 +204,6 @@ TEST(ScaledChannels, JoinsRoundToNearest) {
                 EXPECT_EQ(int24(packed, i), c.int24) << c.v;
             }
         }
-        const float nan = NAN, *const src = &nan;
-        int16_t sample;
-        krosJoinScaled_32f16s_D2L(&src, 1, 1, &sample);
-        EXPECT_EQ(sample, variant ? 32767 : 0);
     };
     forEachVariant([&](int variant) {
         check(variant);
