@@ -58,7 +58,9 @@ class BitReader {
 
 // Whether what a call took and didn't use starts the next one: the item that its source ended in, or the header of
 // another decoder's block. Otherwise it goes back to the source.
-constexpr bool keepsBits(KroStatus status) { return status == kroStatusNeedMoreInput || status == kroStatusError; }
+bool keepsBits(KroStatus status, const Decoder &s) {
+    return status == kroStatusNeedMoreInput || (status == kroStatusError && s.decodeMode == kAtBlockHeader);
+}
 
 // The destination of a call that writes pairs.
 class PairOutput {
@@ -352,7 +354,7 @@ KroStatus decodeBuffers(const uint8_t **ppSrc, int32_t *pSrcLen, typename Output
     Output out(s, *ppDst, *pDstLen);
     KroStatus status = out.finishMatch();
     if (!status) status = decode(in, out);
-    if (!keepsBits(status)) in.giveBack();
+    if (!keepsBits(status, s)) in.giveBack();
     in.finish(ppSrc, pSrcLen);
     out.finish(ppDst, pDstLen);
     return status;
@@ -390,7 +392,7 @@ KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t 
     if (s.decodeMode == kAtBlockHeader) {
         BitReader in(s, *ppSrc, *pSrcLen);
         const KroStatus status = readBlockHeader(in, s, kAnyBlock);
-        if (!keepsBits(status)) in.giveBack();
+        if (!keepsBits(status, s)) in.giveBack();
         in.finish(ppSrc, pSrcLen);
         if (status) return status;
     }

@@ -25,7 +25,8 @@ enum DecodeMode : int32_t {
 
 constexpr size_t kDecoderWindow = 48000;  // the more above 32768, the less often it moves
 
-struct Decoder : LZ77State {
+// What a copy of a state takes over: all but the record's own pairs.
+struct DecoderProgress : LZ77State {
     // Taken from the source and not yet used: less than a byte, or the start of an item that the source ended in.
     uint64_t bits;
     int32_t bitCount;
@@ -42,6 +43,9 @@ struct Decoder : LZ77State {
     uint8_t codeLengths[288 + 32];
     DecodeTableEntry tables[kDecodeTableSize];
     uint8_t window[kDecoderWindow];
+};
+
+struct Decoder : DecoderProgress {
     LZ77Pair ownPairs[kDecoderPairs];
 };
 

@@ -173,11 +173,11 @@ KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77St
     Decoder &to = *static_cast<Decoder *>(pDstState);
     LZ77Pair *const pairs = to.pairs;
     const int32_t room = pairRoom(to), count = std::min(pairRoom(from), room);
-    to = from;
+    std::memmove(pairs, from.pairs, count * sizeof *pairs);
+    static_cast<DecoderProgress &>(to) = from;
     to.pairs = pairs;
     to.pairsRoom = room;
     to.pairsLen = std::min(to.pairsLen, room);
-    std::memmove(pairs, from.pairs, count * sizeof *pairs);
     return kroStatusOk;
 }
 

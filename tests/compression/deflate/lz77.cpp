@@ -298,6 +298,18 @@ TEST(LZ77Decoder, SkipsToTheNextFlush) {
             EXPECT_EQ(d.status, kroStatusStreamEnd);
             EXPECT_TRUE(d.bytes == fromText("a"));
         }
+
+        // Behind a match that reaches too far back, nothing read ahead is lost.
+        krosDecodeLZ77Reset_8u(s.get());
+        Bytes damaged = fromHex("9a 00 84 00 00 00 00 ff ff");
+        damaged.resize(50);
+        Source<uint8_t> src(damaged, 0, damaged.size());
+        Room<uint8_t> bytes(10);
+        Room<LZ77Pair> pairs(10);
+        EXPECT_EQ(krosDecodeLZ77FixedHuffFull_8u(&src.p, &src.left, &bytes.p, &bytes.left, 0, s.get()), kroStatusError);
+        EXPECT_EQ(krosDecodeLZ77FixedHuff_8u(&src.p, &src.left, &pairs.p, &pairs.left, kroFlushFull, s.get()),
+                  kroStatusOk);
+        EXPECT_EQ(src.used(), 9);
     });
 }
 
@@ -333,6 +345,14 @@ TEST(LZ77Decoder, CopyState) {
             EXPECT_EQ(length, 100);
             EXPECT_EQ(pairs == few.p, to == copy.get());
         }
+        // The pairs may lie in the destination already.
+        const State own = newDecoder();
+        krosDecodeLZ77GetPairs_8u(&pairs, &position, &length, own.get());
+        pairs[0] = {300, 7};
+        krosDecodeLZ77SetPairs_8u(pairs, 0, 100, s.get());
+        EXPECT_EQ(krosDecodeLZ77CopyState_8u(s.get(), own.get()), kroStatusOk);
+        EXPECT_EQ(pairs[0].lengthOrLiteral, 300);
+
         krosDecodeLZ77SetPairs_8u(few.p, 0, 0, copy.get());  // no pairs, but still their room
         krosDecodeLZ77Reset_8u(copy.get());
         krosDecodeLZ77GetPairs_8u(&pairs, &position, &length, copy.get());
