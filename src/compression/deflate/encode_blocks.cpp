@@ -59,19 +59,19 @@ class BlockWriter {
         p += n;
     }
 
-    // Takes pairs as long as there is room for a byte. The last one's bits may have to wait.
+    // Takes pairs as long as there is room for a byte and they have codes. The last one's bits may have to wait.
     const LZ77Pair *WritePairCodesKernel(const LZ77Pair *pair, const LZ77Pair *pairsEnd, const BlockCodes &codes) {
         constexpr ptrdiff_t kPairRoom = 16;  // 8 bytes, and what the writer changes behind them
         BitWriter direct{s.bits, s.bitCount, p};
         for (; pair != pairsEnd && end - direct.p >= kPairRoom; pair++) {
-            putPair(load<LZ77Pair>(pair), codes, direct);
+            if (!putPair(load<LZ77Pair>(pair), codes, direct)) break;
             direct.flush();
         }
         s.bits = static_cast<uint32_t>(direct.bits);
         s.bitCount = direct.count;
         p = direct.p;
         for (; pair != pairsEnd && p != end; pair++) {
-            putPair(load<LZ77Pair>(pair), codes, *this);
+            if (!putPair(load<LZ77Pair>(pair), codes, *this)) break;
             drain();
         }
         return pair;
@@ -85,17 +85,20 @@ class BlockWriter {
     }
 
   private:
+    // Returns false for a pair without a code.
     template <class Writer>
-    static void putPair(LZ77Pair v, const BlockCodes &codes, Writer &writer) {
+    static bool putPair(LZ77Pair v, const BlockCodes &codes, Writer &writer) {
+        if (!hasCode(v, codes)) return false;
         const auto putCode = [&](HuffCode c) { writer.put(c.code, c.length); };
         if (!v.distance) {
             putCode(codes.literals[v.lengthOrLiteral]);
-            return;
+            return true;
         }
         putCode(codes.lengths[v.lengthOrLiteral - kMinMatch]);
         const int symbol = distanceSymbol(v.distance);
         putCode(codes.distances[symbol]);
         writer.put(v.distance - kDistanceBases[symbol], kDistanceExtraBits[symbol]);
+        return true;
     }
 
     Encoder &s;
@@ -110,20 +113,59 @@ void endHuffmanBlock(Encoder &s, BlockWriter &out) {
     const HuffCode end = codesOf(s).literals[kEndOfBlock];
     s.bitsAtBlockEnd = s.bitCount + end.length;
     out.put(end);
-    s.pairsLeft = 0;
+    s.sourceLeft = 0;
 }
 
-// Begins a block of any type behind the last one, whose rest may have come to another coder. What was selected is used
-// or void then.
-void beginBlock(Encoder &s, BlockWriter &out, KroHuffMode type, bool isFinal) {
-    if (s.pairsLeft) endHuffmanBlock(s, out);
+// Begins a block of any type, for so many pairs or bytes, and ends a Huffman block that it cuts off. What was selected
+// is used or void then.
+void beginBlock(Encoder &s, BlockWriter &out, KroHuffMode type, int32_t length, bool isFinal) {
+    if (s.sourceLeft) endHuffmanBlock(s, out);
     out.putBlockHeader(type == kroHuffModeFixed     ? kFixedBlock
                        : type == kroHuffModeDynamic ? kDynamicBlock
                                                     : kStoredBlock,
                        isFinal);
+    s.stage = isFinal ? kInFinalBlock : kInBlock;
     s.blockType = type;
-    s.finalBlock = isFinal;
+    s.sourceLeft = length;
     s.huffMode = kNoMode;
+}
+
+// Ends a call that has written everything, but for what can wait for the next block.
+KroStatus leaveBlock(Encoder &s) {
+    if (s.stage < kInFinalBlock) {
+        s.stage = kBetweenBlocks;
+        return kroStatusOk;
+    }
+    if (s.stage == kInFinalBlock) s.stage = kStreamEnded;
+    s.isAnnounced = false;
+    return kroStatusStreamEnd;
+}
+
+// What a coder's call does.
+enum class Call {
+    kWrong,
+    kBegins,  // a block
+    kGoesOn   // with what is in progress, which ends if no source is given
+};
+
+bool isInStoredBlock(const Encoder &s) {
+    return (s.stage == kInBlock || s.stage == kInFinalBlock) && s.blockType == kroHuffModeStored;
+}
+
+Call meaningOf(const Encoder &s, KroHuffMode type, int32_t length) {
+    const bool isFinal = s.stage == kInFinalBlock;  // then no other block can begin
+    if (type == kroHuffModeStored) {
+        // Stored blocks needn't be announced. Source beyond the one in progress makes others.
+        if (isInStoredBlock(s)) return isFinal && length > s.sourceLeft ? Call::kWrong : Call::kGoesOn;
+        if (isFinal) return length || s.sourceLeft ? Call::kWrong : Call::kGoesOn;
+        return length == 0 && s.stage >= kStreamEnded && !s.isAnnounced ? Call::kGoesOn : Call::kBegins;
+    }
+    if (isInStoredBlock(s) && s.sourceLeft) return Call::kWrong;
+    if (s.isAnnounced && !isFinal) return Call::kBegins;
+    if (length == 0) return Call::kGoesOn;
+    if (s.sourceLeft == 0) return Call::kWrong;
+    if (s.blockType == type) return Call::kGoesOn;
+    return isFinal ? Call::kWrong : Call::kBegins;  // the rest of another type's block gets one of its own
 }
 
 KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
@@ -136,10 +178,13 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     const LZ77Pair *const pairs = *ppSrc;
     const int32_t count = *pSrcLen;
-    // A block begins where the caller announced one, or where the rest of another type's block comes to this coder.
-    const bool begins = s.blockStage == kBlockOpened || (count && s.pairsLeft && s.blockType != type);
-    if (s.storedLeft > 0 || (begins ? s.finalBlock && isInBlock(s) : count && !s.pairsLeft)) return kroStatusError;
-    if (begins ? !arePairsValid(pairs, count) : count > s.pairsLeft) return kroStatusBadSize;
+    const Call call = meaningOf(s, type, count);
+    if (call == Call::kWrong) return kroStatusError;
+    const bool begins = call == Call::kBegins;
+    // The pairs may have changed since the selection.
+    const bool isSelected = begins && type == kroHuffModeDynamic && s.huffMode != kNoMode && s.selectedPairs == pairs &&
+                            count <= s.selectedCount && haveCodes(pairs, count, s.selectedBlock.codes);
+    if (begins ? !isSelected && !arePairsValid(pairs, count) : count > s.sourceLeft) return kroStatusBadSize;
 
     BlockWriter out(s, *ppDst, *pDstLen);
     const auto finish = [&](KroStatus status) {
@@ -147,42 +192,40 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
         return status;
     };
     if (!out.drain()) return finish(kroStatusDestinationFull);
-    s.storedLeft = kNoStoredBlock;
+    const bool lacksEnd = begins || s.sourceLeft;
     if (begins) {
-        const bool isSelected = s.huffMode != kNoMode && s.selectedPairs == pairs && count <= s.selectedCount;
-        beginBlock(s, out, type, isLast(s, flush));
+        beginBlock(s, out, type, count, isLast(s, flush));
+        s.isAnnounced = false;
         if (type == kroHuffModeDynamic) {
             if (!isSelected) BuildDynamicBlockCodes(pairs, count, s.selectedBlock);
             out.putCodes(s.selectedBlock);
             s.codes = s.selectedBlock.codes;
         }
-        s.blockStage = kInBlock;
         out.drain();
     }
-    const bool lacksEnd = begins || s.pairsLeft;
     *ppSrc = out.WritePairCodesKernel(pairs, pairs + count, codesOf(s));
-    s.pairsLeft = *pSrcLen = static_cast<int32_t>(pairs + count - *ppSrc);
-    if (s.pairsLeft) return finish(kroStatusDestinationFull);
+    s.sourceLeft = *pSrcLen = static_cast<int32_t>(pairs + count - *ppSrc);
+    // A pair without a code wasn't there when the block began.
+    if (s.sourceLeft) return finish(out.room() ? kroStatusBadSize : kroStatusDestinationFull);
 
     const bool aligns = flush == kroFlushSync || flush == kroFlushFull;
     if (lacksEnd) {
         endHuffmanBlock(s, out);
-        if (aligns && !s.finalBlock) {
+        if (aligns && s.stage != kInFinalBlock) {
             out.putBlockHeader(kStoredBlock, false);
             out.putStoredLength(0);
         }
     }
-    if (isLast(s, flush) && !s.finalBlock) {
+    if (isLast(s, flush) && s.stage < kInFinalBlock) {
         // The last block didn't know that it would be the last: an empty one follows.
-        s.finalBlock = 1;
-        out.putBlockHeader(kFixedBlock, true);
-        out.put(fixedCodes.literals[kEndOfBlock]);
+        beginBlock(s, out, kroHuffModeFixed, 0, true);
+        endHuffmanBlock(s, out);
     }
-    if (s.finalBlock) out.fillByte();
+    const bool isEnd = s.stage >= kInFinalBlock;
+    if (isEnd) out.fillByte();
     // Between blocks, what is left can wait for the next one.
-    if (!out.drain() && (aligns || s.finalBlock)) return finish(kroStatusDestinationFull);
-    s.blockStage = s.finalBlock ? kStreamEnded : kBetweenBlocks;
-    return finish(s.finalBlock ? kroStatusStreamEnd : kroStatusOk);
+    if (!out.drain() && (aligns || isEnd)) return finish(kroStatusDestinationFull);
+    return finish(leaveBlock(s));
 }
 
 }  // namespace
@@ -192,7 +235,8 @@ KroStatus KRO_CALL krosEncodeLZ77SelectHuffMode_8u(const LZ77Pair *pSrc, int32_t
     if (anyNull(pSrc, pHuffMode, pLZ77State)) return kroStatusNullPointer;
     if (srcLen < 0) return kroStatusBadSize;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    if (isInBlock(s)) {
+    // A block keeps its type until it ends or another one cuts it off.
+    if (s.stage == kInFinalBlock || isInStoredBlock(s) || (s.stage == kInBlock && !s.isAnnounced)) {
         *pHuffMode = s.blockType;
         return kroStatusOk;
     }
@@ -228,31 +272,30 @@ KroStatus KRO_CALL krosEncodeLZ77StoredBlock_8u(const uint8_t **ppSrc, int32_t *
                                                 int32_t *pDstLen, int32_t flush, LZ77State *pLZ77State) {
     if (anyNull(ppSrc, ppDst, pSrcLen, pDstLen) || anyNull(*ppSrc, *ppDst) || !pLZ77State) return kroStatusNullPointer;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    if (*pDstLen < 0 || *pSrcLen < 0 || *pSrcLen < s.storedLeft) return kroStatusBadSize;
-    const bool begins = s.storedLeft == kNoStoredBlock || *pSrcLen > s.storedLeft;
-    if (begins && s.finalBlock && isInBlock(s)) return kroStatusError;
+    if (*pDstLen < 0 || *pSrcLen < 0) return kroStatusBadSize;
+    const Call call = meaningOf(s, kroHuffModeStored, *pSrcLen);
+    if (call == Call::kWrong) return kroStatusError;
+    if (call == Call::kGoesOn && *pSrcLen < s.sourceLeft) return kroStatusBadSize;
 
     BlockWriter out(s, *ppDst, *pDstLen);
     KroStatus status = kroStatusDestinationFull;
-    while (out.room() && out.drain()) {
-        if (s.storedLeft > 0) {
-            const int32_t n = static_cast<int32_t>(std::min<ptrdiff_t>(s.storedLeft, out.room()));
-            out.putBytes(*ppSrc, n);
-            *ppSrc += n;
-            *pSrcLen -= n;
-            s.storedLeft -= n;
-            if (s.storedLeft) break;
+    for (bool begins = call == Call::kBegins; out.room() && out.drain(); begins = true) {
+        if (begins) {
+            const int32_t length = std::min(*pSrcLen, kMaxStoredLength);
+            beginBlock(s, out, kroHuffModeStored, length, isLast(s, flush) && length == *pSrcLen);
+            out.putStoredLength(length);
+            if (!out.drain()) break;
         }
-        if (s.storedLeft == 0 && *pSrcLen == 0 && (s.finalBlock || !isLast(s, flush))) {
-            s.storedLeft = kNoStoredBlock;
-            if (s.finalBlock) s.blockStage = kStreamEnded;
-            status = s.finalBlock ? kroStatusStreamEnd : kroStatusOk;
+        const int32_t n = static_cast<int32_t>(std::min<ptrdiff_t>(s.sourceLeft, out.room()));
+        out.putBytes(*ppSrc, n);
+        *ppSrc += n;
+        *pSrcLen -= n;
+        s.sourceLeft -= n;
+        if (s.sourceLeft) break;
+        if (*pSrcLen == 0 && (s.stage >= kInFinalBlock || !isLast(s, flush))) {
+            status = leaveBlock(s);
             break;
         }
-        s.storedLeft = std::min(*pSrcLen, kMaxStoredLength);
-        beginBlock(s, out, kroHuffModeStored, isLast(s, flush) && s.storedLeft == *pSrcLen);
-        out.putStoredLength(s.storedLeft);
-        if (s.blockStage != kBlockOpened) s.blockStage = kBetweenBlocks;
     }
     out.finish(ppDst, pDstLen);
     return status;
@@ -263,14 +306,14 @@ KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ7
     if (*pDstLen < 0) return kroStatusBadSize;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
     // Of the final block only output that waits for room may be missing.
-    const bool isCoded = s.finalBlock && s.pairsLeft == 0 && s.storedLeft <= 0;
+    const bool isCoded = s.stage >= kInFinalBlock && s.sourceLeft == 0;
     if (s.statusWord != kroLZ77Closing || s.checksumKind < kroChecksumNone || s.checksumKind > kroChecksumCrc32 ||
         !isCoded)
         return kroStatusError;
 
     BlockWriter out(s, *ppDst, *pDstLen);
-    const bool isWritten = s.blockStage == kInTrailer && s.queueStart == s.queueEnd;
-    if (s.blockStage != kInTrailer) {
+    const bool isWritten = s.stage == kInTrailer && s.queueStart == s.queueEnd;
+    if (s.stage != kInTrailer) {
         if (s.checksumKind == kroChecksumAdler32) {
             out.putWord(__builtin_bswap32(s.checksum));
         } else {
@@ -280,7 +323,8 @@ KroStatus KRO_CALL krosEncodeLZ77Flush_8u(uint8_t **ppDst, int32_t *pDstLen, LZ7
     }
     out.drain();
     const bool waits = !isWritten && out.room() == 0;
-    s.blockStage = waits ? kInTrailer : kStreamEnded;
+    s.stage = waits ? kInTrailer : kStreamEnded;
+    s.isAnnounced = false;
     out.finish(ppDst, pDstLen);
     return waits ? kroStatusDestinationFull : kroStatusOk;
 }

@@ -62,6 +62,7 @@ constexpr BlockCodes makeBlockCodes(const uint32_t *litLenLengths, int *nextLitL
     for (int n = kMinMatch; n <= kMaxMatch; n++) {
         const int symbol = lengthSymbols.symbols[n];
         const HuffCode c = litLens[kFirstLength + symbol];
+        if (!c.length) continue;
         const unsigned extra = n - kLengthBases[symbol];
         codes.lengths[n - kMinMatch].length = c.length + kLengthExtraBits[symbol];
         codes.lengths[n - kMinMatch].code = c.code | extra << c.length;
@@ -193,12 +194,19 @@ constexpr BlockCodes fixedCodes = makeFixedCodes();
 constexpr DistanceSymbols distanceSymbols = makeDistanceSymbols();
 
 bool arePairsValid(const LZ77Pair *pairs, size_t count) {
+    unsigned wrong = 0;
     for (size_t i = 0; i < count; i++) {
         const LZ77Pair v = load<LZ77Pair>(pairs + i);
-        if (v.distance ? v.lengthOrLiteral < kMinMatch || v.lengthOrLiteral > kMaxMatch || v.distance > kWindowSize
-                       : v.lengthOrLiteral > 255)
-            return false;
+        // No branch, since no processor can predict which pairs are matches
+        const uint16_t least = kMinMatch * std::min<uint16_t>(v.distance, 1), value = v.lengthOrLiteral - least;
+        wrong |= (value > 255) | (v.distance > kWindowSize);
     }
+    return !wrong;
+}
+
+bool haveCodes(const LZ77Pair *pairs, size_t count, const BlockCodes &codes) {
+    for (size_t i = 0; i < count; i++)
+        if (!hasCode(load<LZ77Pair>(pairs + i), codes)) return false;
     return true;
 }
 

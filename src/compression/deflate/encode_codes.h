@@ -1,8 +1,7 @@
 // The Huffman codes that the deflate encoder writes.
 #pragma once
 
-#include "core/variant.h"
-#include "kro/compression.h"
+#include "compression/deflate/alphabets.h"
 
 namespace kro::deflate {
 
@@ -28,9 +27,13 @@ struct DynamicBlock {
     uint64_t storedBits, fixedBits, dynamicBits;
 };
 
-// Whether deflate has codes for these pairs. The functions below count on it.
+// Whether all of these are pairs of deflate.
 bool arePairsValid(const LZ77Pair *pairs, size_t count);
 
+// Whether all of them have codes here. Otherwise they aren't the pairs that the codes were made for.
+bool haveCodes(const LZ77Pair *pairs, size_t count, const BlockCodes &codes);
+
+// For valid pairs
 void BuildDynamicBlockCodes(const LZ77Pair *pairs, size_t count, DynamicBlock &block);
 
 // By distance - 1 up to 256, then by 256 + (distance - 1) / 128.
@@ -47,6 +50,12 @@ using namespace kro::deflate;
 
 inline int distanceSymbol(unsigned distance) {
     return distanceSymbols.symbols[distance <= 256 ? distance - 1 : 256 + (distance - 1) / 128];
+}
+
+inline bool hasCode(LZ77Pair v, const BlockCodes &codes) {
+    if (!v.distance) return v.lengthOrLiteral < kEndOfBlock && codes.literals[v.lengthOrLiteral].length;
+    return v.lengthOrLiteral >= kMinMatch && v.lengthOrLiteral <= kMaxMatch && v.distance <= kWindowSize &&
+           codes.lengths[v.lengthOrLiteral - kMinMatch].length && codes.distances[distanceSymbol(v.distance)].length;
 }
 
 }  // namespace kro::KRO_VARIANT::deflate

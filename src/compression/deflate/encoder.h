@@ -7,17 +7,16 @@
 
 namespace kro::KRO_VARIANT::deflate {
 
-// Where the coders of blocks stand. Stored blocks change it only if they are final.
-enum BlockStage : int32_t {
+// What is in progress. A block is, until its coder has returned its end: it may lack nothing but room for its last bytes.
+enum Stage : int32_t {
     kBetweenBlocks,
-    kBlockOpened,  // the caller announced a block, which begins with the next call of its coder
-    kInBlock,      // a Huffman block has begun, and its coder hasn't returned its end
+    kInBlock,
+    kInFinalBlock,
     kStreamEnded,
     kInTrailer  // a part of it waits for room
 };
 
 constexpr KroHuffMode kNoMode = -1;
-constexpr int32_t kNoStoredBlock = -1;
 
 struct Encoder : LZ77State {
     int32_t level, checksumKind;
@@ -30,16 +29,15 @@ struct Encoder : LZ77State {
     uint32_t chainLinks[32768];           // by position: the two before it with the same hash, the nearer one higher
     uint8_t window[65536];
 
-    BlockStage blockStage;
+    Stage stage;
+    int32_t isAnnounced;    // whether the caller said that a block begins, which cuts off the pairs of the one before
     KroHuffMode blockType;  // of the last block that began
-    int32_t finalBlock;     // whether it is the stream's last
-    int32_t pairsLeft;      // of a Huffman block, whose end comes behind them
-    int32_t storedLeft;     // the source that a stored block still needs, or kNoStoredBlock
+    int32_t sourceLeft;     // pairs or bytes that it lacks
     BlockCodes codes;       // of the last dynamic block
     // The last block's end code and what stands before it in the same byte; 0 if a whole byte ended there.
     int32_t bitsAtBlockEnd;
 
-    // The best type for pairs that aren't coded yet, and what their dynamic block would be
+    // The best type for pairs that aren't coded yet, or kNoMode, and what their dynamic block would be
     KroHuffMode huffMode;
     const LZ77Pair *selectedPairs;
     int32_t selectedCount;
@@ -53,9 +51,6 @@ struct Encoder : LZ77State {
 
     LZ77Pair ownPairs[kEncoderPairs];
 };
-
-// A block in progress keeps its type. If it's the final one, no other can begin.
-inline bool isInBlock(const Encoder &s) { return s.blockStage == kInBlock || s.storedLeft != kNoStoredBlock; }
 
 // Forgets the source so far: nothing matches it any more.
 inline void clearHistory(Encoder &s) {

@@ -50,9 +50,8 @@ void reset(Encoder &s) {
     s.checksum = s.checksumKind == kroChecksumAdler32;
     s.inputBytes = 0;
     s.pendingInput = 0;
-    if (s.blockStage != kBlockOpened) s.blockStage = kBetweenBlocks;
-    s.finalBlock = s.pairsLeft = s.bitsAtBlockEnd = 0;
-    s.storedLeft = kNoStoredBlock;
+    s.stage = kBetweenBlocks;
+    s.sourceLeft = s.bitsAtBlockEnd = 0;
     s.huffMode = kNoMode;
     s.queueStart = s.queueEnd = s.bitCount = 0;
     s.bits = 0;
@@ -64,7 +63,7 @@ void init(Encoder &s, int32_t level, int32_t checksumKind) {
     s.statusWord = kroLZ77Ready;
     s.level = level == 0 || level == 2 ? level : 1;
     s.checksumKind = checksumKind;
-    s.blockStage = kBetweenBlocks;
+    s.isAnnounced = false;
     reset(s);
 }
 
@@ -139,7 +138,7 @@ KroStatus KRO_CALL krosEncodeLZ77SetStatus_8u(int32_t status, LZ77State *pLZ77St
     } else if (status == kroLZ77Coding) {
         s.pairsLen = s.pairsPos;
         s.pairsPos = 0;
-        if (!(s.finalBlock && isInBlock(s))) s.blockStage = kBlockOpened;
+        s.isAnnounced = true;
     }
     return kroStatusOk;
 }

@@ -628,6 +628,76 @@ TEST(LZ77Encoder, FinalBlocks) {
     });
 }
 
+// An empty final block and the trailer are written once, whatever comes between the calls that they take.
+TEST(LZ77Encoder, EndsOnce) {
+    forEachVariant([](int) {
+        for (const bool stores : {false, true}) {
+            const State s = newEncoder(1);
+            Bytes stream;
+            const auto end = [&](int32_t room, bool stores) {
+                const uint8_t none = 0, *bytes = &none;
+                const LZ77Pair *pairs = nullptr;
+                int32_t count = 0;
+                Room<uint8_t> dst(room);
+                const KroStatus status =
+                    stores ? krosEncodeLZ77StoredBlock_8u(&bytes, &count, &dst.p, &dst.left, kroFlushFinish, s.get())
+                           : krosEncodeLZ77FixedHuff_8u(&pairs, &count, &dst.p, &dst.left, kroFlushFinish, s.get());
+                dst.appendTo(stream);
+                return status;
+            };
+            const auto writeTrailer = [&] {
+                krosEncodeLZ77SetStatus_8u(kroLZ77Closing, s.get());
+                Room<uint8_t> dst(3);
+                const KroStatus status = krosEncodeLZ77Flush_8u(&dst.p, &dst.left, s.get());
+                dst.appendTo(stream);
+                return status;
+            };
+            EXPECT_EQ(end(1, false), kroStatusDestinationFull);
+            krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+            EXPECT_EQ(end(10, stores), kroStatusStreamEnd);
+            EXPECT_EQ(end(10, stores), kroStatusStreamEnd);
+            EXPECT_EQ(writeTrailer(), kroStatusDestinationFull);
+            krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+            EXPECT_EQ(writeTrailer(), kroStatusDestinationFull);
+            EXPECT_EQ(end(10, stores), kroStatusStreamEnd);
+            EXPECT_EQ(writeTrailer(), kroStatusOk);
+            EXPECT_EQ(stream, fromHex("03 00 00 00 00 00 00 00 00 00"));
+        }
+    });
+}
+
+// Pairs may change in their place: before their block begins they get other codes, then those without one are refused.
+TEST(LZ77Encoder, PairsThatChange) {
+    forEachVariant([](int) {
+        const State s = newEncoder(1);
+        Pairs pairs(300, {'a', 0});
+        krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+        KroHuffMode mode = -1;
+        EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(pairs.data(), 300, &mode, s.get()), kroStatusOk);
+        EXPECT_EQ(mode, kroHuffModeDynamic);
+        Bytes stream;
+        const LZ77Pair *p = pairs.data();
+        int32_t count = 300;
+        const auto code = [&](int32_t room) {
+            Room<uint8_t> dst(room);
+            const KroStatus status =
+                krosEncodeLZ77DynamicHuff_8u(&p, &count, &dst.p, &dst.left, kroFlushFinish, s.get());
+            dst.appendTo(stream);
+            return status;
+        };
+        std::fill(pairs.begin(), pairs.end(), LZ77Pair{'b', 0});
+        EXPECT_EQ(code(20), kroStatusDestinationFull);
+        for (const LZ77Pair wrong : {LZ77Pair{'a', 0}, {256, 0}, {3, 1}, {2, 1}, {259, 1}, {3, 32769}}) {
+            pairs.back() = wrong;
+            EXPECT_EQ(code(100), kroStatusBadSize);
+            EXPECT_EQ(count, 1);
+        }
+        pairs.back() = {'b', 0};
+        EXPECT_EQ(code(100), kroStatusStreamEnd);
+        EXPECT_TRUE(decode(stream, kWhole, newDecoder().get()).bytes == Bytes(300, 'b'));
+    });
+}
+
 TEST(LZ77Encoder, BytesDontDependOnTheRoom) {
     forEachVariant([](int) {
         const State s = newEncoder(0), decoder = newDecoder();

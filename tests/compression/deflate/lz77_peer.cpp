@@ -6,20 +6,26 @@
 
 namespace {
 
-Bytes gunzip(const Bytes &stream, size_t size) {
-    Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255}, out(size + 1);
-    file.insert(file.end(), stream.begin(), stream.end());
+// Decodes a raw stream of up to `size` bytes, or a gzip file, which `unused` bytes must follow.
+Bytes zlibInflate(Bytes stream, size_t size, int windowBits, size_t unused) {
+    Bytes out(size + 1);
     z_stream z{};
-    inflateInit2(&z, 31);
-    z.next_in = file.data();
-    z.avail_in = file.size();
+    inflateInit2(&z, windowBits);
+    z.next_in = stream.data();
+    z.avail_in = stream.size();
     z.next_out = out.data();
     z.avail_out = out.size();
     EXPECT_EQ(inflate(&z, Z_FINISH), Z_STREAM_END) << (z.msg ? z.msg : "");
-    EXPECT_EQ(z.avail_in, 0);
+    EXPECT_EQ(z.avail_in, unused);
     out.resize(z.total_out);
     inflateEnd(&z);
     return out;
+}
+
+Bytes gunzip(const Bytes &stream, size_t size) {
+    Bytes file = {0x1F, 0x8B, 8, 0, 0, 0, 0, 0, 0, 255};
+    file.insert(file.end(), stream.begin(), stream.end());
+    return zlibInflate(file, size, 31, 0);
 }
 
 // A raw stream, with flushes on the way.
@@ -68,6 +74,75 @@ TEST(LZ77Peers, EncodedInAnyOrder) {
             const State s = newEncoder(level, kroChecksumCrc32);
             const Bytes stream = encode(data, anySizes(i), s.get(), true);
             ASSERT_TRUE(gunzip(stream, data.size()) == data) << i;
+        }
+    });
+}
+
+// Whatever callers do in which order, the stream holds what the coders took, and ends once. Here they announce blocks and
+// select their types at any time, change pairs in their place, go on with another coder, without source or with another
+// flush, and try to write the trailer too early.
+TEST(LZ77Peers, NoOrderOfCallsLosesData) {
+    forEachVariant([](int) {
+        for (int i = 0; i < 300; i++) {
+            const State s = newEncoder(1);
+            const Bytes data = makeData(300);
+            Pairs pairs(300);
+            const uint8_t *bytes = data.data();
+            const LZ77Pair *pair = pairs.data();
+            int32_t bytesLeft = 0, pairsLeft = 0, none = 0;
+            Bytes stream, taken;
+            const auto withRoom = [&](auto call) {
+                Room<uint8_t> dst(randomBetween(0, i % 2 ? 3 : 300));
+                const KroStatus status = call(&dst.p, &dst.left);
+                dst.appendTo(stream);
+                return status;
+            };
+            const auto writeTrailer = [&] {
+                krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+                krosEncodeLZ77SetStatus_8u(kroLZ77Closing, s.get());
+                return withRoom([&](auto... dst) { return krosEncodeLZ77Flush_8u(dst..., s.get()); });
+            };
+
+            KroStatus status = kroStatusOk, trailer = kroStatusError;
+            for (int step = 0; status != kroStatusStreamEnd && trailer == kroStatusError; step++) {
+                ASSERT_LT(step, 5000) << i;
+                const int action = randomBetween(0, 9);
+                const int32_t flush = step < 50 ? randomBetween<int32_t>(0, 3) : kroFlushFinish;
+                if (action == 0) {
+                    const int first = randomBetween(0, 255), last = randomBetween(first, 255);
+                    const int farthest = std::min<int>(taken.size(), 32768);
+                    for (LZ77Pair &v : pairs)
+                        v = farthest && randomBetween(0, 3) == 0
+                                ? LZ77Pair{randomBetween<uint16_t>(3, 258), randomBetween<uint16_t>(1, farthest)}
+                                : LZ77Pair{randomBetween<uint16_t>(first, last), 0};
+                    pair = pairs.data();
+                    pairsLeft = randomBetween(0, 300);
+                } else if (action == 1) {
+                    krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+                } else if (action == 2) {
+                    KroHuffMode type;
+                    EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(pair, pairsLeft, &type, s.get()), kroStatusOk);
+                } else if (action == 3) {
+                    trailer = writeTrailer();
+                } else if (action < 6) {
+                    if (bytesLeft == 0) bytes = data.data(), bytesLeft = randomBetween(0, 300);
+                    const uint8_t *const start = bytes;
+                    status = withRoom([&](auto... dst) {
+                        return krosEncodeLZ77StoredBlock_8u(&bytes, &bytesLeft, dst..., flush, s.get());
+                    });
+                    taken.insert(taken.end(), start, bytes);
+                } else {
+                    const auto coder = action < 8 ? krosEncodeLZ77FixedHuff_8u : krosEncodeLZ77DynamicHuff_8u;
+                    const LZ77Pair *v = pair;
+                    int32_t *const count = randomBetween(0, 3) ? &pairsLeft : &none;
+                    status = withRoom([&](auto... dst) { return coder(&pair, count, dst..., flush, s.get()); });
+                    for (; v != pair; v++)
+                        for (int n = v->distance ? v->lengthOrLiteral : 1; n; n--)
+                            taken.push_back(v->distance ? taken.end()[-v->distance] : v->lengthOrLiteral);
+                }
+            }
+            while (trailer != kroStatusOk) trailer = writeTrailer();
+            ASSERT_TRUE(zlibInflate(stream, taken.size(), -15, 8) == taken) << i;
         }
     });
 }
