@@ -8,7 +8,7 @@ namespace kro::KRO_VARIANT::deflate {
 // Collects bits, the first one lowest, and stores whole registers: up to 8 bytes behind the last one change too.
 struct BitWriter {
     size_t bits;
-    int count;
+    unsigned count;
     uint8_t *p;
 
     // Without a flush, 64-bit registers hold 56 bits more and others one code with its extra bits.

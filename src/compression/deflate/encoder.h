@@ -47,7 +47,7 @@ struct Encoder : LZ77State {
     uint8_t queue[512];
     int32_t queueStart, queueEnd;
     uint32_t bits;
-    int32_t bitCount;
+    uint32_t bitCount;
 
     LZ77Pair ownPairs[kEncoderPairs];
 };
