@@ -102,16 +102,21 @@ inline void apply(T *d, ptrdiff_t n, const S *...x) {
     StepLoop<decltype(step)>::template run<step>(d, n, x...);
 }
 
+// Whether d shares memory with other rows, but not where one is the very same.
+template <class T, class... S>
+inline bool overlaps(const T *d, ptrdiff_t n, const S *...x) {
+    const auto overlapsRow = [=](const void *row) {
+        const uintptr_t distance = reinterpret_cast<uintptr_t>(row) - reinterpret_cast<uintptr_t>(d);
+        return distance != 0 && std::abs(static_cast<ptrdiff_t>(distance)) < n * ptrdiff_t{sizeof(T)};
+    };
+    return (... || overlapsRow(x));
+}
+
 // The same for whole rows, which may overlap if they are a caller's.
 template <auto step, bool kMayOverlap, class T, class... S>
 inline void applyToRows(T *d, ptrdiff_t n, const S *...x) {
-    if constexpr (kMayOverlap) {
-        const auto overlaps = [=](const void *row) {
-            const uintptr_t distance = reinterpret_cast<uintptr_t>(row) - reinterpret_cast<uintptr_t>(d);
-            return distance != 0 && std::abs(static_cast<ptrdiff_t>(distance)) < n * ptrdiff_t{sizeof(T)};
-        };
-        if ((... || overlaps(x))) return StepLoop<decltype(step)>::template runInOrder<step>(d, n, x...);
-    }
+    if constexpr (kMayOverlap)
+        if (overlaps(d, n, x...)) return StepLoop<decltype(step)>::template runInOrder<step>(d, n, x...);
     apply<step>(d, n, x...);
 }
 
@@ -284,11 +289,22 @@ void InvRow(const T *low, const T *high, T *dst, ptrdiff_t n, bool odd) {
 // One step down the columns takes three source rows of the halves b, a and b, starts a row of each half and moves those
 // under way on by a step. `done` has all its steps and is finished when b no longer needs it.
 template <class R, bool kMayOverlap = false, class T, class Done>
-inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b, Done *done, ptrdiff_t n) {
+[[gnu::always_inline]] inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b,
+                                           Done *done, ptrdiff_t n) {
     applyToRows<R::step1, kMayOverlap>(nextA, n, x1, x0, x2);
     applyToRows<R::step2, kMayOverlap>(nextB, n, x0, a, nextA);
     applyToRows<R::step3, kMayOverlap>(a, n, a, b, nextB);
-    applyToRows<R::lastStep, kMayOverlap>(b, n, b, done, a);
+    if constexpr (kMayOverlap && R::kFinishes && std::is_floating_point_v<T>) {
+        // This step scales, too. Where it reads what it writes, that waits for the end of the row.
+        if (overlaps(b, n, done, a)) {
+            applyToRows<R::step4, true>(b, n, b, done, a);
+            apply<R::scale>(b, n, b);
+        } else {
+            apply<R::lastStep>(b, n, b, done, a);
+        }
+    } else {
+        applyToRows<R::lastStep, kMayOverlap>(b, n, b, done, a);
+    }
     if constexpr (R::kFinishes) apply<R::finish>(done, n, done);
 }
 

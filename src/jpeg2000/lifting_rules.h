@@ -101,7 +101,9 @@ struct ForwardFloat97 : Float97<kFuse> {
     static float step1(float x, float l, float r) { return F::lift(x, C::kAlpha, l, r); }
     static float step2(float x, float l, float r) { return F::lift(x, C::kBeta, l, r); }
     static float step3(float x, float l, float r) { return F::lift(x, C::kGamma, l, r); }
-    static float lastStep(float x, float l, float r) { return F::lift(x, C::kDelta, l, r) * C::kInvK; }
+    static float step4(float x, float l, float r) { return F::lift(x, C::kDelta, l, r); }
+    static float scale(float x) { return x * C::kInvK; }
+    static float lastStep(float x, float l, float r) { return scale(step4(x, l, r)); }
     static float finish(float x) { return x * C::kK; }
 };
 

@@ -516,6 +516,14 @@ TEST(Wavelets, ColumnStepsOnOverlappingRows) {
     forEachVariant([=](int) {
         check(kroiWTFwdColLift_D97_JPEG2K_32s_C1, 0);
         check(kroiWTFwdColLift_D97_JPEG2K_32f_C1, 0.f);
+
+        // The low row is scaled after all of it has been lifted.
+        for (const bool isMiddle : {false, true}) {
+            float r[3] = {1}, rows[6][2] = {};
+            kroiWTFwdColLift_D97_JPEG2K_32f_C1(rows[0], rows[1], rows[2], r + 1, rows[3], isMiddle ? rows[4] : r,
+                                               isMiddle ? r : rows[4], rows[5], 2);
+            EXPECT_NEAR(r[2], isMiddle ? 0.152416 : 0.159895, 1e-6);
+        }
     });
 }
 
