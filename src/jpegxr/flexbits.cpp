@@ -38,19 +38,21 @@ KroStatus encodeFlexbits(const T *pSrc, int32_t srcStep, const uint32_t *pFlexBi
     if (anyNull(pSrc, pFlexBits) || destination.isNull()) return kroStatusNullPointer;
     if (*destination.count > 32 || modelBits > 15 || trimFlexBits > 15) return kroStatusOutOfRange;
     VLCBitWriter out(destination);
+    const uint32_t masks[] = {(1u << modelBits) - 1, (2u << modelBits) - 1};  // of a field, and of one with a sign
+#pragma GCC unroll 15
     for (int k = 1; k < 16; k++) {
         const int index = kFlexScanOrder[k];
         uint32_t bits;
         bool sign;
         if (refine) {
             const uint32_t word = anyAddress(pFlexBits)[index].v;
-            bits = word >> 1;
+            bits = word >> 1 & masks[word & 1];
             sign = word & 1;
         } else {
             const int32_t v = coefficient(pSrc, srcStep, index)->v;
             const uint32_t m = (magnitude(v) - (v == INT32_MIN)) >> trimFlexBits;  // -2^31 counts as -(2^31 - 1)
             sign = m != 0;
-            bits = m & ((1u << modelBits) - 1);
+            bits = m & masks[0];
             if (sign) bits = bits << 1 | (v < 0);
         }
         out.VLCPutBits(bits, modelBits + sign);

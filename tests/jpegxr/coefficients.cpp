@@ -274,7 +274,8 @@ TEST(JpegXrCoefficients, DecodersRefineAwayFromZero) {
     EXPECT_EQ(block[2], 14);
 }
 
-// Coefficients that don't fit keep their low bits, and a sign, though decoders expect none after zeros.
+// Coefficients and words that don't fit keep their low bits, and coefficients a sign, though decoders expect none after
+// zeros.
 TEST(JpegXrCoefficients, FlexbitsThatDontFit) {
     const struct {
         int32_t value;
@@ -287,6 +288,14 @@ TEST(JpegXrCoefficients, FlexbitsThatDontFit) {
         const int32_t block[16] = {0, 0, value};
         kroiFLCEncode4x4_JPEGXR_32s1u_C1R(block, 16, unused, &out.next, &out.buffer, &out.count, modelBits, 0, 0);
         EXPECT_EQ(out.bits(), bits + std::string(14 * modelBits, '0'));
+    }
+    for (const bool sign : {false, true}) {
+        Output out(32);
+        out.count = 5;
+        const int32_t unused[16] = {};
+        const std::vector<uint32_t> words(16, ~0u - !sign);
+        kroiFLCEncode4x4_JPEGXR_32s1u_C1R(unused, 16, words.data(), &out.next, &out.buffer, &out.count, 2, 0, 1);
+        EXPECT_EQ(out.bits(), "00000" + std::string(15 * (2 + sign), '1'));
     }
 }
 
