@@ -88,6 +88,7 @@ inline double divideOne(double dividend, double divisor, int32_t bit, int32_t &h
 
 // To the nearest multiple of four units in the last place.
 inline double roundToFour(double v) {
+    if (!std::isfinite(v)) return v;  // the bits of what isn't a number could carry over into 0
     uint64_t bits;
     std::memcpy(&bits, &v, sizeof bits);
     bits = (bits + 2) & ~uint64_t{3};

@@ -265,6 +265,11 @@ TEST(PixelKernels, FloatQuotients) {
             EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 8), c.flag);
             for (int i = 0; i < 8; i += 2) EXPECT_DOUBLE_EQ(q[i], c.quotient) << c.dividend << " / " << c.divisor[0];
         }
+        // Memory filled with FF holds no numbers.
+        std::fill_n(divisors, 8, 3), std::memset(dividends, 0xFF, sizeof dividends);
+        EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 8), 0);
+        for (int i = 0; i < 8; i++) EXPECT_TRUE(std::isnan(q[i]));
+
         // Eight with a shared division, the ninth exact; from an odd place on the first one is.
         std::fill_n(divisors, 9, 3), std::fill_n(dividends, 9, 1);
         for (const int start : {0, 1}) {
