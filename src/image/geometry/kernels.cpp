@@ -196,7 +196,10 @@ void WarpPerspectiveBoxCubic(const WarpRows &rows) {
 
 #if KRO_SIMD
 
-void drawRun(const WarpRun &run, const Canvas &canvas, Sampler<float> sampler, const Bounds *bounds) {
+// Draws nothing in layouts beyond KRO_GROUPS, which have no sampler.
+void drawRun(const WarpRun &run, const Canvas &canvas, const Sampler<float> *samplers, const Bounds *bounds = nullptr) {
+    if (!isKnown(run.layoutCode, kGeom16u)) return;
+    const Sampler<float> sampler = samplers[rowOf(run.layoutCode)];
     float x[kBlock], y[kBlock];
     const NearImage<float> nearX(run.src.lastX), nearY(run.src.lastY);
     for (int first = 0, n; first < run.n; first += n) {
@@ -243,16 +246,12 @@ constexpr Sampler<float> kNearest[] = {KRO_GROUPS(KRO_NEAREST)}, kLinear[] = {KR
 
 void drawBounded(const WarpRun &run, const Canvas &canvas, const Sampler<float> *samplers) {
     const Bounds bounds(run.box, run.src);
-    drawRun(run, canvas, samplers[rowOf(run.layoutCode)], &bounds);
+    drawRun(run, canvas, samplers, &bounds);
 }
 
-void WarpRowNearest(const WarpRun &run) {
-    drawRun(run, {run.layoutCode, run.src, run.dst}, kNearest[rowOf(run.layoutCode)], nullptr);
-}
+void WarpRowNearest(const WarpRun &run) { drawRun(run, {run.layoutCode, run.src, run.dst}, kNearest); }
 void WarpRowNearestBox(const WarpRun &run) { drawBounded(run, {run.layoutCode, run.src, run.dst}, kNearest); }
-void WarpRowLinear(const WarpRun &run) {
-    drawRun(run, {run.layoutCode, run.src, run.dst}, kLinear[rowOf(run.layoutCode)], nullptr);
-}
+void WarpRowLinear(const WarpRun &run) { drawRun(run, {run.layoutCode, run.src, run.dst}, kLinear); }
 void WarpRowLinearBox(const WarpRun &run) {
     drawBounded(run, linearCanvas(run.layoutCode, run.src, run.dst, run.box), kLinearBox);
 }

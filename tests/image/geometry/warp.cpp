@@ -418,7 +418,7 @@ TEST(Warp, RoundsAsEachTypeDoes) {
     });
 }
 
-// Row kernels draw what the kernels of whole pictures do, which are tested above.
+// Row kernels draw what the kernels of whole pictures do, which are tested above. They have none for doubles.
 TEST(Warp, DrawsRowsByThemselves) {
     forEachVariant([](int variant) {
         if (variant == 0) return;
@@ -434,7 +434,7 @@ TEST(Warp, DrawsRowsByThemselves) {
                        {current().WarpRowLagrange, Map::kBox, kroInterCubic, 0},
                        {current().WarpRowCatmullRom, Map::kPerspective, kroInterCubicCatmullRom, 1}};
         for (const auto &k : kernels)
-            for (int i = 0; i < 18 && k.kernel; i++) {
+            for (int i = 0; i < 24 && k.kernel; i++) {
                 const GeomLayoutCode code = i % 6 + i / 6 * 8;
                 const int n = randomBetween(0, 300);
                 Image src(code, {randomBetween(4, 40), 7}), dst(code, {300, 1}), expected(code, {300, 1});
@@ -442,7 +442,7 @@ TEST(Warp, DrawsRowsByThemselves) {
                 const double first = randomBetween(-3.0, 1.0), y = randomBetween(0.0, 6.0), step = 0.15;
                 std::vector<float> x(n), ys(n, static_cast<float>(y));
                 for (int j = 0; j < n; j++) x[j] = static_cast<float>(step * j + first);
-                drawRow(src, expected, k.map, k.method, first, y, step, n);
+                if (code < kro::kGeom64f) drawRow(src, expected, k.map, k.method, first, y, step, n);
                 const int lastX = src.size.width - 1, m = k.margin;
                 k.kernel({code,
                           {src.data(), src.step, lastX, 6},
