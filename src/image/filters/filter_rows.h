@@ -23,7 +23,7 @@ KroStatus filterRows(image::Image<const S> src, image::Image<D> dst, int32_t wid
     std::memset(sums, 0, length * (2 * radius + 1) * sizeof(Total));
     // For rows above the region, and for those of which a part is written.
     auto *const spare = reinterpret_cast<D *>(sums + 2 * radius * length);
-    for (ptrdiff_t y = -radius; y < static_cast<ptrdiff_t>(height) + radius; y++) {
+    for (int64_t y = -radius; y < int64_t{height} + radius; y++) {
         const bool inRegion = y >= radius;
         D *const results = inRegion ? dst.row(y - radius) : spare;
         enter(src.row(y), sums, keepsFourth ? spare : results, length);
