@@ -69,7 +69,7 @@ constexpr CpuidSource kRealProcessor = {hasCpuid, queryCpuid, readEnabledStates}
 std::atomic<const CpuidSource *> currentProcessor{&kRealProcessor};
 
 std::atomic<bool> isDetected{false};
-std::atomic<CpuFeatureMask> detectedFeatures{0}, enabledFeatures{kroCpuMMX | kroCpuSSE};
+std::atomic<CpuFeatureMask> detectedFeatures{0}, EnabledFeatureMask{kroCpuMMX | kroCpuSSE};
 
 // The size is stored before the status, which is read first.
 constexpr int32_t kNotAsked = 1;
@@ -192,12 +192,12 @@ KroStatus QueryCpuFeatures(uint64_t *pMask, uint32_t r[4]) {
 }
 
 KroStatus SetEnabledCpuFeatures(uint64_t mask) {
-    enabledFeatures.store(mask, std::memory_order_relaxed);
+    EnabledFeatureMask.store(mask, std::memory_order_relaxed);
     return kroStatusOk;
 }
 
 bool HasEnabledCpuFeatures(uint64_t features) {
-    return (enabledFeatures.load(std::memory_order_relaxed) & features) == features;
+    return (EnabledFeatureMask.load(std::memory_order_relaxed) & features) == features;
 }
 
 void GetProcessorInfo(ProcessorInfo *pInfo) {

@@ -13,9 +13,12 @@ constexpr uint32_t kSse41 = kSsse3 | bits({19}), kSse42 = kSse41 | bits({20});
 constexpr uint32_t kAvx = kSse42 | bits({27, 28}), kFma = bits({12});
 constexpr uint32_t kAvx2 = bits({3, 5, 8});  // leaf 7 ebx, with BMI1 and BMI2
 
+const bool kBeginsWithSse = HasEnabledCpuFeatures(kroCpuMMX | kroCpuSSE) && !HasEnabledCpuFeatures(kroCpuSSE2);
+
 }  // namespace
 
 TEST(Dispatch, ChoosesByFeatures) {
+    EXPECT_TRUE(kBeginsWithSse);
     const struct {
         const char *processor;
         uint32_t edx, ecx, leaf7, states;
