@@ -48,8 +48,8 @@ typedef int32_t KroHuffMode;
 enum { kroHuffModeFixed = 0, kroHuffModeDynamic = 1, kroHuffModeStored = 2 };
 
 /* What an encoder's call ends with: nothing; a point that decoders can find, where all bytes so far are written (sync),
-   and behind which nothing refers back either (full); or the stream. A point stands at a block's end, if need be
-   that of an empty one. Stored blocks leave no mark there: decoders that seek such a point find the next one behind
+   and behind which nothing refers back either (full); or the stream. Between blocks, sync and full do nothing: code an
+   empty block for them. Stored blocks leave no mark there: decoders that seek such a point find the next one behind
    another block. */
 enum { kroFlushNone = 0, kroFlushSync = 1, kroFlushFull = 2, kroFlushFinish = 3 };
 

@@ -152,8 +152,7 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
                              tells these functions.
      interpolation           kroInterNearest, kroInterLinear, kroInterCubic or kroInterCubicCatmullRom, also with
                              kroInterSmoothEdge: then pixels just outside a slanted edge are blended with those inside.
-                             They must hold the background already. Nothing is antialiased: reduce pictures by
-                             resizing.
+                             They must hold the background already. There is no antialiasing: resize to reduce.
    A pixel is drawn if its centre lies between the centres of the region's outermost pixels; all others keep their
    values. Whether one exactly on that border is drawn can depend on the processor, and so can the status. Images less
    than 4 pixels wide or high get linear in place of kroInterCubic, and in perspective in place of

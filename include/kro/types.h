@@ -90,7 +90,7 @@ typedef struct {
     int32_t major, minor, subminor, build;
     char targetCode[4];  /* the processor variant in use: "q0" (any processor) to "q6" (AVX2) */
     const char *name;    /* the same in words */
-    const char *version; /* fixed, as the date is: they don't tell one copy of the library from another */
+    const char *version; /* fixed, as the date is: neither tells one copy of the library from another */
     const char *buildDate;
 } LibVersionRecord;
 
