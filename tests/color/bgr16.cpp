@@ -87,21 +87,27 @@ struct Planes {
     }
 };
 
-// An image of 16-bit pixels at an odd address.
+// An image with two bytes for each pixel, at an odd address: 16-bit pixels, or the pairs Y Cb Y Cr.
 struct Pixels {
-    int width, height, step;
+    int step, first = 0;
     Guarded<uint8_t> bytes;
 
-    Pixels(int width, int height)
-        : width(width), height(height), step(2 * width + 6), bytes(step * (height - 1) + 2 * width, 1) {}
-    uint16_t *data() { return reinterpret_cast<uint16_t *>(bytes.data()); }
-    int at(int y, int x) const { return bytes[y * step + 2 * x] | bytes[y * step + 2 * x + 1] << 8; }
+    Pixels(int width, int height, int padding, bool upsideDown)
+        : step(2 * width + padding), bytes(step * (height - 1) + 2 * width, 1) {
+        if (!upsideDown) return;
+        first = step * (height - 1);
+        step = -step;
+    }
+    uint8_t *pairs() { return bytes.data() + first; }
+    uint16_t *data() { return reinterpret_cast<uint16_t *>(pairs()); }
+    uint8_t byte(int y, int i) const { return bytes[first + y * step + i]; }
+    int at(int y, int x) const { return byte(y, 2 * x) | byte(y, 2 * x + 1) << 8; }
 };
 
 template <class F>
-void forEachSize(int smallest, F test) {
-    for (int width = smallest; width <= 100; width++)
-        for (int height = smallest; height <= 3; height++) {
+void forEachSize(ImageSize smallest, F test) {
+    for (int width = smallest.width; width <= 100; width++)
+        for (int height = smallest.height; height <= 3; height++) {
             SCOPED_TRACE(testing::Message() << width << " x " << height);
             test(width, height);
             if (testing::Test::HasFatalFailure()) return;
@@ -120,8 +126,8 @@ TEST(Bgr16, ToPlanes) {
                  {kroiBGR555ToYCbCr422_16u8u_C3P3R, false, 1, 1}, {kroiBGR565ToYCbCr422_16u8u_C3P3R, true, 1, 1}};
     forEachVariant([&](int variant) {
         for (const auto &c : cases)
-            forEachSize(2, [&](int width, int height) {
-                Pixels src(width, height);
+            forEachSize({2, c.rows}, [&](int width, int height) {
+                Pixels src(width, height, 6, width / 2 % 2);
                 src.bytes.fillRandom(0, 255);
                 Planes dst(width, height, width / 2, height / c.rows, width % 3 == 0);
                 ASSERT_EQ(c.convert(src.data(), src.step, dst.rows, dst.steps, {width, height}), kroStatusOk);
@@ -147,13 +153,12 @@ TEST(Bgr16, ToPlanes) {
 TEST(Bgr16, ToPairs) {
     forEachVariant([](int variant) {
         for (const bool is565 : {false, true})
-            forEachSize(2, [&](int width, int height) {
-                Pixels src(width, height);
+            forEachSize({2, 1}, [&](int width, int height) {
+                Pixels src(width, height, 6, width / 2 % 2), dst(width, height, 1, width % 3 == 0);
                 src.bytes.fillRandom(0, 255);
-                const int step = 2 * width + 1, inShort = variant ? width / 32 * 32 + (width % 16 >= 8 ? 8 : 0) : 0;
-                Guarded<uint8_t> dst(step * (height - 1) + 2 * width, 1);
+                const int inShort = variant ? width / 32 * 32 + (width % 16 >= 8 ? 8 : 0) : 0;
                 const auto convert = is565 ? kroiBGR565ToYCbCr422_16u8u_C3C2R : kroiBGR555ToYCbCr422_16u8u_C3C2R;
-                ASSERT_EQ(convert(src.data(), src.step, dst.data(), step, {width, height}), kroStatusOk);
+                ASSERT_EQ(convert(src.data(), src.step, dst.pairs(), dst.step, {width, height}), kroStatusOk);
                 for (int y = 0; y < height; y++)
                     for (int x = 0; x < width; x++) {
                         const bool isShort = x < inShort;
@@ -161,8 +166,8 @@ TEST(Bgr16, ToPairs) {
                         std::vector<Color> group = {c};
                         if ((x ^ 1) < width) group.push_back(expand(is565, src.at(y, x ^ 1)));
                         const Chroma expected = chroma(isShort, group);
-                        ASSERT_EQ(dst[y * step + 2 * x], luma(isShort, c)) << x;
-                        ASSERT_EQ(dst[y * step + 2 * x + 1], x % 2 ? expected.cr : expected.cb) << x;
+                        ASSERT_EQ(dst.byte(y, 2 * x), luma(isShort, c)) << x;
+                        ASSERT_EQ(dst.byte(y, 2 * x + 1), x % 2 ? expected.cr : expected.cb) << x;
                     }
             });
     });
@@ -171,10 +176,10 @@ TEST(Bgr16, ToPairs) {
 TEST(Bgr16, FromPlanes) {
     forEachVariant([](int) {
         for (const bool is565 : {false, true})
-            forEachSize(1, [&](int width, int height) {
+            forEachSize({1, 1}, [&](int width, int height) {
                 Planes src(width, height, (width + 1) / 2, (height + 1) / 2, width % 3 == 0);
                 src.fillRandom();
-                Pixels dst(width, height);
+                Pixels dst(width, height, 6, width / 2 % 2);
                 const auto convert = is565 ? kroiYCbCr420ToBGR565_8u16u_P3C3R : kroiYCbCr420ToBGR555_8u16u_P3C3R;
                 ASSERT_EQ(convert(src.rows, src.steps, dst.data(), dst.step, {width, height}), kroStatusOk);
                 for (int y = 0; y < height; y++)
@@ -189,13 +194,11 @@ TEST(Bgr16, FromPlanes) {
 TEST(Bgr16, FromPairs) {
     forEachVariant([](int variant) {
         for (const bool is565 : {false, true})
-            forEachSize(1, [&](int width, int height) {
-                const int step = 2 * width + 1;
-                Guarded<uint8_t> src(step * (height - 1) + 2 * width, 1);
-                src.fillRandom(0, 255);
-                Pixels dst(width, height);
+            forEachSize({1, 1}, [&](int width, int height) {
+                Pixels src(width, height, 1, width % 3 == 0), dst(width, height, 6, width / 2 % 2);
+                src.bytes.fillRandom(0, 255);
                 const auto convert = is565 ? kroiYCbCr422ToBGR565_8u16u_C2C3R : kroiYCbCr422ToBGR555_8u16u_C2C3R;
-                ASSERT_EQ(convert(src.data(), step, dst.data(), dst.step, {width, height}), kroStatusOk);
+                ASSERT_EQ(convert(src.pairs(), src.step, dst.data(), dst.step, {width, height}), kroStatusOk);
                 for (int y = 0; y < height; y++)
                     for (int x = 0; x < width; x++) {
                         const bool isSingle = x % 2 == 0 && x + 1 == width;
@@ -204,9 +207,8 @@ TEST(Bgr16, FromPairs) {
                                           : variant == 6          ? kFix16Rounded
                                           : isSingle && width > 1 ? kFix16Centred
                                                                   : kFix16;
-                        const size_t pair = y * step + x / 2 * 4;
-                        const int cr = src[!isSingle ? pair + 3 : x ? pair - 1 : pair + 1];
-                        ASSERT_EQ(dst.at(y, x), pixel(is565, form, src[y * step + 2 * x], src[pair + 1], cr)) << x;
+                        const int pair = x / 2 * 4, cr = src.byte(y, !isSingle ? pair + 3 : x ? pair - 1 : pair + 1);
+                        ASSERT_EQ(dst.at(y, x), pixel(is565, form, src.byte(y, 2 * x), src.byte(y, pair + 1), cr)) << x;
                     }
             });
     });
@@ -214,9 +216,9 @@ TEST(Bgr16, FromPairs) {
 
 TEST(Bgr16, ToAndFrom24Bits) {
     forEachVariant([](int) {
-        forEachSize(1, [](int width, int height) {
+        forEachSize({1, 1}, [](int width, int height) {
             const int step = 3 * width + 1;
-            Pixels src(width, height), back(width, height);
+            Pixels src(width, height, 6, width / 2 % 2), back(width, height, 6, width % 3 == 0);
             src.bytes.fillRandom(0, 255);
             Guarded<uint8_t> bgr(step * (height - 1) + 3 * width, 1);
             // An odd step counts as the next lower one.
@@ -243,7 +245,7 @@ TEST(Bgr16, ChecksItsArguments) {
         uint8_t y[8] = {9}, cb[4], cr[4];
         uint8_t *const planes[] = {y, cb, cr}, *const noCr[] = {y, cb, nullptr}, *const noY[] = {nullptr, cb, cr};
         const int steps[] = {2, 1, 1};
-        const ImageSize none = {0, 0}, column = {1, 2}, row = {2, 1};
+        const ImageSize none = {2, 0}, column = {1, 2}, row = {2, 1};
         for (const auto convert :
              {kroiBGR565ToYCbCr420_16u8u_C3P3R, kroiBGR565ToYCrCb420_16u8u_C3P3R, kroiBGR565ToYCbCr422_16u8u_C3P3R}) {
             EXPECT_EQ(convert(nullptr, 4, planes, steps, none), kroStatusNullPointer);
