@@ -276,6 +276,7 @@ TEST(FilterKernels, DriversMatchTheirMasks) {
         EXPECT_EQ(status(k.Hipass5x5Driver, kFilter8s16s, kFilterC1), kroStatusBadArgument);
         EXPECT_EQ(status(k.HipassLaplace3x3Driver, kFilter8u16s, kFilterC3), kroStatusBadArgument);
         EXPECT_EQ(status(gauss5, kFilter8s16s, kFilterC1), kroStatusBadArgument);
+        EXPECT_EQ(k.Gauss3x3Driver(image + 12, 10, &dst, 2, 1 << 30, 1, kFilter32f, kFilterC1), kroStatusNoMemory);
         EXPECT_EQ(dst, 5);
     });
 }
@@ -420,7 +421,8 @@ TEST(FilterKernels, FloatsAddUpInTheirOrder) {
 }
 
 TEST(FilterKernels, MorphologyRows) {
-    const uint8_t colours[16] = {255, 255, 255, 0, 255, 255, 255, 0, 255, 255, 255, 0, 255, 255, 255, 0};
+    // Three channels of four pixels, but for one sample: no shorter mask would do.
+    const uint8_t colours[16] = {255, 255, 255, 0, 255, 0, 255, 0, 255, 255, 255, 0, 255, 255, 255, 0};
     forEachVariant([&](int variant) {
         const Kernels &k = filterKernels(variant);
         expectMorphology(k.Dilate3x3RowKernel8uC1, 1, true);

@@ -116,12 +116,15 @@ TEST(Filters, CheckTheirArguments) {
         uint8_t image[25] = {};
         uint8_t *middle = image + 12;
         EXPECT_EQ(kroiFilterGauss_8u_C1R(nullptr, 0, middle, 0, {0, 0}, 0), kroStatusNullPointer);
-        EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 0, middle, 5, {0, 1}, 0), kroStatusBadSize);
+        for (const ImageSize none : {ImageSize{0, 1}, {1, 0}}) {
+            EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 0, middle, 5, none, 0), kroStatusBadSize);
+            EXPECT_EQ(kroiDilate3x3_8u_C1IR(middle, 5, none), kroStatusBadSize);
+        }
         EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 0, middle, 5, {1, 1}, 0), kroStatusBadStep);
+        EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 5, middle, 0, {1, 1}, 0), kroStatusBadStep);
         EXPECT_EQ(kroiFilterGauss_8u_C1R(middle, 5, middle, 5, {1, 1}, 44), kroStatusBadMaskSize);
         EXPECT_EQ(kroiFilterGauss_8u_C4R(middle, 5, middle, 5, {1 << 30, 1}, kroMask3x3), kroStatusNoMemory);
         EXPECT_EQ(kroiDilate3x3_8u_C1IR(middle, 0, {0, 0}), kroStatusBadStep);
-        EXPECT_EQ(kroiDilate3x3_8u_C1IR(middle, 5, {0, 1}), kroStatusBadSize);
         EXPECT_EQ(kroiErode3x3_8u_C1IR(middle, 5, {4, 1}), kroStatusStepTooSmall);
         EXPECT_EQ(kroiErode3x3_8u_C1IR(middle, INT32_MAX, {INT32_MAX, 1}), kroStatusStepTooSmall);
     });

@@ -141,7 +141,7 @@ TEST(PixelKernels, CopyAndSet) {
                       {k.MaskedCopyKernel32sC1, k.MaskedSetKernel32sC1, 4},
                       {k.MaskedCopyKernel16uC3, k.MaskedSetKernel16uC3, 6},
                       {k.MaskedCopyKernel32sC3, k.MaskedSetKernel32sC3, 12}};
-        constexpr int pixels = 41;
+        constexpr int pixels = 42;  // The mask takes the last one.
         constexpr uint8_t mask[] = {0, 1, 0x80, 0xFF, 0, 0, 7};
         for (const auto &[copy, set, size] : masked)
             for (const bool copies : {true, false}) {
@@ -185,31 +185,37 @@ TEST(PixelKernels, CopyAndSet) {
         int16_t square[4] = {1, 2, 3, 4}, copy[4] = {};
         EXPECT_EQ(k.CopyRect16s(square, 4, nullptr, 4, 0, 0), kroStatusNullPointer);
         EXPECT_EQ(k.CopyRect16s(square, 4, copy, 4, 1, 0), kroStatusBadSize);
+        EXPECT_EQ(k.CopyRect16s(square, 4, copy, 4, -1, 1), kroStatusBadSize);
         EXPECT_EQ(k.CopyRect16s(square, 4, copy + 2, -4, 2, 2), kroStatusOk);
         EXPECT_EQ(copy[0], 3);
         EXPECT_EQ(copy[3], 2);
+        const int32_t pair[] = {1, 2};
+        int32_t both[2] = {};
+        EXPECT_EQ(k.CopyRect32s(pair, 8, both, 8, 2, 1), kroStatusOk);
+        EXPECT_EQ(both[1], 2);
     });
 }
 
 TEST(PixelKernels, IntegerQuotients) {
     const struct {
         int32_t dividend, divisor, scaleFactor, quotient, flag;
-    } cases32[] = {{5, 2, 0, 2, 0},          {7, 2, 0, 4, 0},          {INT32_MIN, -1, 0, INT32_MAX, 0},
-                   {INT32_MAX, 1, 31, 1, 0}, {-3, 0, 0, INT32_MIN, 1}, {0, 0, 0, 0, 1}},
+    } cases32[] = {{2147483645, 2, 0, 1073741822, 0}, {7, 2, 0, 4, 0},          {INT32_MIN, -1, 0, INT32_MAX, 0},
+                   {INT32_MAX, 1, 31, 1, 0},          {-3, 0, 0, INT32_MIN, 1}, {0, 0, 0, 0, 1}},
       cases16[] = {{5, 128, -6, 2, 0}, {1, 3, -5, 11, 0}, {-32768, -1, 16, 0, 0}, {7, 2, 0, 4, 0}, {9, 0, 0, 32767, 1}},
       cases8[] = {{128, 1, 8, 0, 0}, {129, 1, 8, 1, 0}, {1, 0, 9, 255, 1}, {255, 1, -30, 255, 0}, {0, 0, 0, 0, 1}},
       constants16[] = {{75, 30, 0, 3, 0},   {91, 14, 0, 7, 0},     {287, 82, 0, 3, 0},
                        {0, 0, 0, 32767, 0}, {-1, 0, 3, -32768, 0}, {-1, 1, -40, -32768, 0}},
       constants8[] = {{183, 122, 0, 1, 0}, {0, 0, 0, 255, 0}, {3, 1, -40, 255, 0}};
-    // Each case 19 times, at an odd address and in place.
+    // Each case 18 times and then 0 / 1, at an odd address and in place.
     const auto check = [](const auto &cases, auto sample, auto divide) {
         using T = decltype(sample);
         for (const auto &c : cases) {
             Guarded<T> dividends(19, 1), divisors(19, 3);
-            for (int i = 0; i < 19; i++)
+            divisors.set(18, 1);
+            for (int i = 0; i < 18; i++)
                 dividends.set(i, static_cast<T>(c.dividend)), divisors.set(i, static_cast<T>(c.divisor));
             divide(c, dividends.data(), divisors.data());
-            for (int i = 0; i < 19; i++)
+            for (int i = 0; i < 18; i++)
                 EXPECT_EQ(dividends[i], static_cast<T>(c.quotient)) << c.dividend << " / " << c.divisor;
         }
     };
@@ -231,14 +237,14 @@ TEST(PixelKernels, IntegerQuotients) {
             k.DivConstScaledKernel8u(x, static_cast<uint8_t>(c.divisor), x, 19, c.scaleFactor);
         });
 
-        constexpr Complex16s divisors[] = {{7, 7}, {-32768, -32768}, {0, 0}},
-                             dividends[] = {{21, 0}, {-32768, -32768}, {5, 5}};
-        constexpr int16_t quotients[][2] = {{1, -1}, {1, 0}, {0, 0}},
-                          byConstant[][2] = {{1, -1}, {1, 0}, {32767, 32767}};
+        constexpr Complex16s divisors[] = {{0, 0}, {7, 7}, {-32768, -32768}},
+                             dividends[] = {{5, 5}, {21, 0}, {-32768, -32768}};
+        constexpr int16_t quotients[][2] = {{0, 0}, {3, -3}, {2, 0}},
+                          byConstant[][2] = {{32767, 32767}, {3, -3}, {2, 0}};
         Complex16s q[3];
-        EXPECT_EQ(k.DivScaledKernel16sc(divisors, dividends, q, 3, 0), 1);
+        EXPECT_EQ(k.DivScaledKernel16sc(divisors, dividends, q, 3, -1), 1);
         EXPECT_EQ(std::memcmp(q, quotients, sizeof q), 0);
-        for (int i = 0; i < 3; i++) k.DivConstScaledKernel16sc(dividends + i, divisors[i], q + i, 1, 0);
+        for (int i = 0; i < 3; i++) k.DivConstScaledKernel16sc(dividends + i, divisors[i], q + i, 1, -1);
         EXPECT_EQ(std::memcmp(q, byConstant, sizeof q), 0);
     });
 }
@@ -250,7 +256,7 @@ TEST(PixelKernels, FloatQuotients) {
         int32_t flag;
     } cases[] = {
         {6, {3, 3}, 2, 0},
-        {5, {-0.0, 1}, kInfinity, 1},
+        {-5, {-0.0, 1}, -kInfinity, 1},
         {-5, {1, 0}, -5, 2},
         {most, {1, 1}, most, 0},
         {1, {1e-160, 1e150}, 1 / 1e-160, 0},
@@ -262,7 +268,8 @@ TEST(PixelKernels, FloatQuotients) {
         alignas(16) double divisors[9], dividends[9], q[9];
         for (const auto &c : cases) {
             for (int i = 0; i < 9; i++) divisors[i] = c.divisor[i % 2], dividends[i] = c.dividend;
-            EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 8), c.flag);
+            EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 9), c.flag);
+            EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 1), c.divisor[0] == 0);
             for (int i = 0; i < 8; i += 2) EXPECT_DOUBLE_EQ(q[i], c.quotient) << c.dividend << " / " << c.divisor[0];
         }
         // Memory filled with FF holds no numbers.
@@ -278,13 +285,18 @@ TEST(PixelKernels, FloatQuotients) {
             EXPECT_EQ(bitsOf(q[start]), bitsOf(third) - isShared);
             EXPECT_EQ(bitsOf(q[8]), bitsOf(third));
         }
+        divisors[0] = dividends[0] = 0;
+        EXPECT_EQ(k.DivKernel64f(divisors, dividends, q, 1), 1);
+        EXPECT_TRUE(std::isnan(q[0]));
+        EXPECT_EQ(k.DivKernel64f(divisors, dividends, q + 1, 0), 0);
+        EXPECT_FALSE(std::isnan(q[1]));
 
-        const Complex64f a[] = {{3, 4}, {3, 4}, {0, 0}}, b[] = {{1, 0}, {1e100, 0}, {1, 1}};
+        const Complex64f a[] = {{0, 0}, {3, 4}, {3, 4}}, b[] = {{1, 1}, {1e100, 0}, {1, 0}};
         Complex64f r[3];
         EXPECT_EQ(k.DivKernel64fc(a, b, r, 3), 1);
-        EXPECT_DOUBLE_EQ(r[0].re, 0.12);
-        EXPECT_DOUBLE_EQ(r[0].im, -0.16);
-        EXPECT_TRUE(std::isnan(r[2].re));
+        EXPECT_DOUBLE_EQ(r[2].re, 0.12);
+        EXPECT_DOUBLE_EQ(r[2].im, -0.16);
+        EXPECT_TRUE(std::isnan(r[0].re));
         for (const double size : {1e100, 1e-80}) {
             const Complex64f same[] = {{size, 0}, {size, 0}};
             EXPECT_EQ(k.DivKernel64fc(same, same, r, 2), 0);
