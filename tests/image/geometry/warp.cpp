@@ -157,7 +157,7 @@ bool isRight(const Image &src, double x, double y, int c, int method, double res
         return false;
     }
     const double error = result - valueAt(src, x, y, c, method);
-    if (src.sampleSize > 2) return std::fabs(error) < 0.1;
+    if (src.sampleSize > 2) return std::fabs(error) < (src.sampleSize == 8 ? 1e-8 : 0.1);
     if (roundsDown && (method == kroInterLinear)) return error < 0.05 && error > -1.05;
     // Lagrange takes the weights of bytes from steps of 1/512 pixel.
     return std::fabs(error) < (method == kroInterCubic && src.sampleSize == 1 ? 1.5 : 0.55);
@@ -228,13 +228,16 @@ TEST(Warp, RotatesAboutThePointsThatItIsTold) {
                 i % 4 ? randomBetween(-500.0, 500.0) : 15 * randomBetween(-30, 30) + (i % 8 ? 0 : 1e-3);
             const double radians = angle * std::acos(-1) / 180, c = std::cos(radians), s = std::sin(radians);
             double x = randomBetween(-5.0, 40.0), y = randomBetween(-5.0, 40.0);
-            const bool center = i % 2;  // engines for other layouts have no such form
+            const bool center = i / 8 % 2;  // engines for other layouts have no such form
             const Matrix matrix = {c, s, center ? x - x * c - y * s : x, -s, c, center ? y + x * s - y * c : y, 0,
                                    0, 1};
             SCOPED_TRACE("angle " + std::to_string(angle));
             checkPicture(variant, matrix, false, [&](Image &src, ImageRect from, Image &dst, ImageRect to, int method) {
-                if (center && !isExported(src.code))
-                    return current().AffineWarpEngine(request(src, from, dst, to, method), matrix.data());
+                if (center && !isExported(src.code)) {
+                    const auto engine =
+                        src.sampleSize == 8 ? current().AffineWarpEngine64f : current().AffineWarpEngine;
+                    return engine(request(src, from, dst, to, method), matrix.data());
+                }
                 return rotate(src, from, dst, to, angle, x, y, method, center);
             });
         }
@@ -333,24 +336,21 @@ TEST(Warp, WeighsBorderPixelsInDouble) {
 
 enum class Map { kAffine, kPerspective, kBox };
 
-// Draws a row of n pixels from positions x, x + step, ... of row y, with one of the kernels.
-void drawRow(Image &src, Image &dst, Map map, int method, double x, double y, double step, int n) {
+// Draws a row of n pixels from positions (x, y), (x + step, y + down), ... with one of the kernels.
+void drawSlantedRow(Image &src, Image &dst, Map map, int method, double x, double y, double step, double down, int n,
+                    kro::WarpBox box) {
     const int row = (src.code & 7) + 6 * (src.code >> 3), lastX = src.size.width - 1, lastY = src.size.height - 1;
     const kro::WarpKernel kernel = map == Map::kAffine ? current().AffineKernelTable[4 * row + method / 2]
                                    : map == Map::kPerspective
                                        ? current().WarpPerspectiveKernelTable[4 * row + method / 2]
                                        : current().WarpPerspectiveKernelTable[72 + 3 * row + method / 2];
     const auto spanOf = [](const void *n, int32_t) { return kro::WarpSpan{0, *static_cast<const int *>(n) - 1}; };
-    const Matrix coeffs = {step, 0, x, 0, 1, y, 0, 0, 1};
-    kernel({{src.data(), src.step, lastX, lastY},
-            dst.data(),
-            dst.step,
-            0,
-            0,
-            spanOf,
-            &n,
-            coeffs.data(),
-            {0, 0, lastX, lastY}});
+    const Matrix coeffs = {step, 0, x, down, 1, y, 0, 0, 1};
+    kernel({{src.data(), src.step, lastX, lastY}, dst.data(), dst.step, 0, 0, spanOf, &n, coeffs.data(), box});
+}
+
+void drawRow(Image &src, Image &dst, Map map, int method, double x, double y, double step, int n) {
+    drawSlantedRow(src, dst, map, method, x, y, step, 0, n, {0, 0, src.size.width - 1, src.size.height - 1});
 }
 
 // The fourth row of equal ones is sampled.
@@ -384,6 +384,7 @@ TEST(Warp, RoundsAsEachTypeDoes) {
         {Map::kPerspective, kGeom16u, kroInterLinear, {0, 0, 0, 0, 0, 0, 0, 0, 65535}, 8.5, {65535, 65535, 65535}},
         {Map::kBox, kGeom8u, kroInterNearest, {7, 7}, -0.25, {kKept, kKept, kKept}},
         {Map::kBox, kGeom8u, kroInterNearest, {7, 8}, 0, {7, 7, 7}},
+        {Map::kBox, kGeom8u, kroInterLinear, {0, 3}, 0.5, {2, 1, 1}},
     };
     forEachVariant([&](int variant) {
         for (const auto &c : cases) {
@@ -414,6 +415,27 @@ TEST(Warp, RoundsAsEachTypeDoes) {
             for (Map map : {Map::kPerspective, Map::kBox}) {
                 drawRow(src, dst, map, kroInterLinear, .9f, .36f, 0, n);
                 for (int i = 0; i < n; i++) EXPECT_EQ(dst.at(i, 0), map == Map::kBox || i < n - 1 ? 128 : 127) << i;
+            }
+    });
+}
+
+// Pixels from outside the box, or from more than one pixel outside the image, keep their values.
+TEST(Warp, DrawsWithinItsBounds) {
+    forEachVariant([](int variant) {
+        constexpr double kKept = -1;
+        constexpr int n = 49;
+        Image src(kro::kGeom32f, {9, 9}), dst(kro::kGeom32f, {n, 1});
+        for (int i = 0; i < 81; i++) src.set(i % 9, i / 9, 0, i % 9 + 100 * (i / 9));
+        for (const Map map : {Map::kAffine, Map::kPerspective, Map::kBox})
+            for (double y = -2; y <= 7; y += 0.5) {
+                dst.fillRandom(kKept, kKept);
+                drawSlantedRow(src, dst, map, kroInterCubic, -2, y, 1 / 4., 1 / 16., n, {2, 1, 6, 5});
+                for (int i = 0; i < n; i++) {
+                    const double u = -2 + i / 4., v = y + i / 16.;
+                    const bool isDrawn = map == Map::kBox ? u >= 2 && u <= 6 && v >= 1 && v <= 5
+                                                          : !variant || (std::min(u, v) >= -1 && std::max(u, v) <= 9);
+                    ASSERT_NEAR(dst.at(i, 0), isDrawn ? u + 100 * v : kKept, 0.01) << u << ", " << v;
+                }
             }
     });
 }
@@ -485,23 +507,34 @@ TEST(Warp, DrawsSinglePixels) {
             if (variant && code < kro::kGeom32f) check(w.WarpPixelLagrangeTable, kroInterCubic, 1);
             if (variant && code >> 3 == 1) check(w.WarpPixelLagrangePoly, kroInterCubic, 0);
         }
+        if (variant == 0) return;
+        // The check above is too coarse to tell how bytes are rounded: this one is 45.6.
+        const uint8_t row[] = {0, 0, 80, 0};
+        uint8_t pixel;
+        w.WarpPixelLagrangeTable({kro::kGeom8u, false, row, 0, &pixel, 1, 1, {0, 1, 2, 3}, {}, 1.51, 1.5});
+        EXPECT_EQ(pixel, 46);
     });
 }
 
 TEST(Warp, RotatesImagesStoredBottomUp) {
     forEachVariant([](int) {
-        Image src(30, 20, 3), flipped(30, 20, 3), dst(40, 40, 3), expected(40, 40, 3);
-        src.pixels.fillRandom(1, 255);
-        for (int y = 0; y < 20; y++) std::memcpy(flipped.pixels.data() + (19 - y) * 90, src.pixels.data() + y * 90, 90);
-        uint8_t *const lastRow = flipped.pixels.data() + 19 * 90;
-        for (double angle : {30, 90, 180, 270})
-            for (int method : kMethods) {
-                rotate(src, src.all(), expected, expected.all(), angle, 20, 20, method);
-                ASSERT_EQ(kroiRotate_8u_C3R(lastRow, {30, 20}, -90, src.all(), dst.pixels.data(), 120, dst.all(), angle,
-                                            20, 20, method),
-                          kroStatusOk);
-                ASSERT_EQ(dst.bytes(), expected.bytes()) << angle << ", method " << method;
-            }
+        for (const int channels : kChannels) {
+            Image src(30, 20, channels), flipped(30, 20, channels), dst(40, 40, channels), expected(40, 40, channels);
+            src.pixels.fillRandom(1, 255);
+            for (int y = 0; y < 20; y++) std::memcpy(flipped.sample(0, 19 - y, 0), src.sample(0, y, 0), src.step);
+            kro::WarpRequest upwards = request(src, src.all(), dst, dst.all(), 0);
+            upwards.pSrc = flipped.sample(0, 19, 0), upwards.srcStep = -src.step;
+            upwards.pDst = dst.sample(0, 39, 0), upwards.dstStep = -dst.step;
+            for (const double angle : {30, 90, 180, 270})
+                for (const int method : kMethods) {
+                    upwards.interpolation = method;
+                    rotate(src, src.all(), expected, expected.all(), angle, 20, 20, method);
+                    ASSERT_EQ(current().RotateCore(upwards, angle, 20, 20), kroStatusOk);
+                    for (int y = 0; y < 40; y++)
+                        ASSERT_EQ(std::memcmp(dst.sample(0, 39 - y, 0), expected.sample(0, y, 0), dst.step), 0)
+                            << channels << " channels, " << angle << " degrees, method " << method << ", row " << y;
+                }
+        }
     });
 }
 
@@ -610,6 +643,16 @@ TEST(Warp, SmoothsSlantedEdges) {
         for (int x = 0; x < 14; x++) EXPECT_EQ(dst.at(x, 1, x % 3), second[x]) << x;
         EXPECT_EQ(dst.at(12, 7), 80);
 
+        // Every channel of every layout
+        for (int i = 0; i < 18; i++) {
+            const GeomLayoutCode code = i % 6 + i / 6 * 8;
+            Image even(code, src.size), out(code, dst.size);
+            even.fillRandom(200, 200);
+            warp(even, even.all(), out, out.all(), slanted, kroInterLinear | kroInterSmoothEdge);
+            for (int x = 0; x < 14; x++)
+                for (int c = 0; c < out.channels; c++) EXPECT_NEAR(out.at(x, 1, c), second[x], 0.01) << code;
+        }
+
         // Mirrored, and in a region: there its pixels are the same, and others keep their values.
         Image mirrored(14, 11, 3), part(14, 11, 3);
         warp(src, src.all(), mirrored, mirrored.all(), {-1, -.2, 13, 0, 1, 0, 0, 0, 1},
@@ -621,11 +664,12 @@ TEST(Warp, SmoothsSlantedEdges) {
                 EXPECT_EQ(part.at(x, y), x >= 2 && x < 12 && y >= 3 && y < 7 ? dst.at(x, y) : 0) << x << ", " << y;
             }
 
-        int16_t samples[8][8] = {};  // The right edge passes 3/8 pixel behind the third one of the second row.
-        samples[1][3] = -100;
+        // The right edge passes 3/8 pixel behind the third one of the second row. Alpha is blended, too.
+        int16_t samples[8][8][4] = {};
+        samples[1][3][3] = -100;
         const double quad[] = {0, 0, 2, 0, 5, 8, 0, 8};
-        current().WarpSmoothEdge(samples, sizeof samples[0], kro::kGeom16s, quad, {0, 0, 7, 7}, true);
-        EXPECT_EQ(samples[1][3], -63);
+        current().WarpSmoothEdge(samples, sizeof samples[0], kro::kGeom16s + kro::kGeomAC4, quad, {0, 0, 7, 7}, true);
+        EXPECT_EQ(samples[1][3][3], -63);
 
         // Only pixels that the picture left alone change, also where its edge runs through their centres.
         for (int i = 0; i < 60; i++) {
@@ -647,18 +691,18 @@ TEST(Warp, SmoothsSlantedEdges) {
 
 TEST(Warp, TakesRegionsWithoutLimitAndTinyAngles) {
     forEachVariant([](int) {
-        const ImageRect unlimited = {1, 1, INT32_MAX, INT32_MAX};
+        const ImageRect unlimited = {2, 2, INT32_MAX, INT32_MAX};
         Image src(20, 20, 1), dst(40, 40, 1), expected(40, 40, 1);
         src.pixels.fillRandom(1, 255);
         const Matrix shifted = {1, .1, 5, 0, 1, 5, 0, 0, 1};
         for (double angle : {10.0, 90.0, -1e-20}) {
             rotate(src, unlimited, dst, unlimited, angle, 5, 20, kroInterLinear);
-            rotate(src, {1, 1, 19, 19}, expected, {1, 1, 39, 39}, angle < 0 ? 0 : angle, 5, 20, kroInterLinear);
+            rotate(src, {2, 2, 18, 18}, expected, {2, 2, 38, 38}, angle < 0 ? 0 : angle, 5, 20, kroInterLinear);
             EXPECT_EQ(dst.bytes(), expected.bytes()) << angle;
             EXPECT_NE(dst.bytes(), std::vector<uint8_t>(1600)) << angle;
         }
         warp(src, unlimited, dst, unlimited, shifted, kroInterLinear);
-        warp(src, {1, 1, 19, 19}, expected, {1, 1, 39, 39}, shifted, kroInterLinear);
+        warp(src, {2, 2, 18, 18}, expected, {2, 2, 38, 38}, shifted, kroInterLinear);
         EXPECT_EQ(dst.bytes(), expected.bytes());
     });
 }
@@ -708,33 +752,43 @@ TEST(Warp, RefusesWhatItCannotDraw) {
 }
 
 TEST(Warp, ChecksItsArgumentsInOrder) {
-    forEachVariant([](int) {
+    // Regions that are bad across the image, then the same down
+    const struct {
+        ImageRect none, before, outside, line;
+    } regions[] = {{{0, 0, 0, 1}, {-1, 0, 9, 8}, {8, 0, 1, 1}, {7, 0, 5, 5}},
+                   {{0, 0, 1, 0}, {0, -1, 8, 9}, {0, 8, 1, 1}, {0, 7, 5, 5}}};
+    forEachVariant([&](int) {
         Image image(8, 8, 1), result(8, 8, 1);
         uint8_t *const p = image.pixels.data(), *const q = result.pixels.data();
-        const ImageRect all = image.all(), none = {0, 0, 0, 1}, outside = {8, 0, 1, 1}, column = {7, 0, 5, 5};
+        const ImageRect all = image.all();
         const double identity[] = {1, 0, 0, 0, 1, 0, 0, 0, 1}, zero[9] = {};
-        for (double angle : {30, 90}) {
-            const bool exact = angle == 90;
-            EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, kNaN, 0, 0, 0), kroStatusBadAngle);
-            EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, angle, 0, 0, 0), kroStatusNullPointer);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, none, angle, 0, 0, 0), kroStatusBadSize);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, {-1, 0, 9, 8}, q, 8, all, angle, 0, 7, 2), kroStatusBadSize);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2 | kroInterAntialias),
-                      exact ? kroStatusNoRoiIntersection : kroStatusBadInterpolation);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2), kroStatusNoRoiIntersection);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, column, q, 8, all, angle, 0, 7, 2),
-                      exact ? kroStatusOk : kroStatusRoiTooSmall);
-            EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, all, q, 8, all, angle, 99, 0, 2),
-                      exact ? kroStatusNoRoiIntersection : kroStatusNoQuadIntersection);
+        for (const auto &[none, before, outside, line] : regions) {
+            for (double angle : {30, 90}) {
+                const bool exact = angle == 90;
+                EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, kNaN, 0, 0, 0), kroStatusBadAngle);
+                EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, angle, 0, 0, 0),
+                          kroStatusNullPointer);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, none, angle, 0, 0, 0), kroStatusBadSize);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, before, q, 8, all, angle, 0, 7, 2), kroStatusBadSize);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2 | kroInterAntialias),
+                          exact ? kroStatusNoRoiIntersection : kroStatusBadInterpolation);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2),
+                          kroStatusNoRoiIntersection);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, line, q, 8, all, angle, 0, 7, 2),
+                          exact ? kroStatusOk : kroStatusRoiTooSmall);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, all, q, 8, all, angle, 99, 0, 2),
+                          exact ? kroStatusNoRoiIntersection : kroStatusNoQuadIntersection);
+            }
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {0, 0}, 0, none, q, 0, none, nullptr, 0), kroStatusNullPointer);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 0, none, q, 0, all, zero, 0), kroStatusBadSize);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 0, all, zero, 0), kroStatusBadStep);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 0, outside, q, 8, all, zero, 0), kroStatusBadStep);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, zero, 5), kroStatusBadInterpolation);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, zero, 2), kroStatusBadTransform);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, identity, 2),
+                      kroStatusNoRoiIntersection);
+            EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, line, q, 8, all, identity, 2), kroStatusRoiTooSmall);
         }
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {0, 0}, 0, none, q, 0, none, nullptr, 0), kroStatusNullPointer);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 0, none, q, 0, all, zero, 0), kroStatusBadSize);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 0, all, zero, 0), kroStatusBadStep);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, zero, 5), kroStatusBadInterpolation);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, zero, 2), kroStatusBadTransform);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, identity, 2),
-                  kroStatusNoRoiIntersection);
-        EXPECT_EQ(kroiWarpPerspective_8u_C1R(p, {8, 8}, 8, column, q, 8, all, identity, 2), kroStatusRoiTooSmall);
     });
 }
 
@@ -760,6 +814,8 @@ TEST(Warp, ChecksLayoutsAndPlanes) {
         dst.plane[3] = nullptr;
         EXPECT_EQ(run(zero), kroStatusNullPointer);
         EXPECT_EQ(current().RotateCore(r, 90, 0, 7), kroStatusNullPointer);
+        std::swap(src.plane[3], dst.plane[3]);
+        EXPECT_EQ(run(zero), kroStatusNullPointer);
         for (const int32_t method : {0, 3, 5, 7}) {
             r.interpolation = method;
             EXPECT_EQ(run(zero), kroStatusBadInterpolation) << method;
@@ -769,7 +825,9 @@ TEST(Warp, ChecksLayoutsAndPlanes) {
         Image near(8, 8, 1);
         r = request(near, near.all(), near, near.all(), kroInterLinear);
         const double huge[] = {1e20, 0, -1e15, 0, 1e20, -1e15}, far[] = {1, 0, 1e15, 0, 1, 0};
+        const double flat[] = {1, 1, 0, 1, 1 + 1e-12, 0};
         EXPECT_EQ(current().AffineWarpEngine(r, huge), kroStatusBadTransform);
+        EXPECT_EQ(current().AffineWarpEngine(r, flat), kroStatusBadTransform);
         EXPECT_EQ(current().AffineWarpEngine(r, far), kroStatusNoQuadIntersection);
     });
 }
@@ -779,19 +837,22 @@ TEST(Warp, ChecksLayoutsAndPlanes) {
 TEST(Warp, StaysInsideItsImages) {
     forEachVariant([](int) {
         for (int i = 0; i < 3000; i++) {
-            const GeomLayoutCode code = i % 2 ? i / 2 % 6 + i / 12 % 3 * 8 : std::array{0, 1, 4}[i / 2 % 3];
+            const int task = i % 4, k = i / 4;  // an engine, again, an affine kernel, a perspective one
+            const GeomLayoutCode code = k % 2 ? k / 2 % 6 + k / 12 % 3 * 8 : std::array{0, 1, 4}[k / 2 % 3];
             Image src(code, {randomBetween(4, 12), randomBetween(4, 12)}), dst(code, {30, 30});
+            const int colour = src.sampleSize == 2 ? 50077 : 77, old = 5;
+            dst.fillRandom(old, old);
             for (int y = 0; y < src.size.height; y++)
                 for (int x = 0; x < src.size.width; x++)
-                    for (int c = 0; c < src.channels; c++) src.set(x, y, c, 77);
+                    for (int c = 0; c < src.channels; c++) src.set(x, y, c, colour);
             Matrix matrix;
             for (double &v : matrix)
                 v = i % 3 ? randomBetween(-6, 6) : std::ldexp(randomBetween(-1.0, 1.0), randomBetween(-40, 20));
-            if (i % 4 < 2) {
-                warp(src, src.all(), dst, dst.all(), matrix, kMethods[i / 4 % 4]);
+            if (task < 2) {
+                warp(src, src.all(), dst, dst.all(), matrix, kMethods[randomBetween(0, 3)]);
             } else {
                 if (i % 5 == 0) matrix[i % 9] = std::array{kNaN, kInfinity, -kInfinity, 1e300}[i / 5 % 4];
-                const bool affine = i % 4 == 2;
+                const bool affine = task == 2;
                 const int slot = randomBetween(0, affine ? 3 : 6), row = (code & 7) + 6 * (code >> 3);
                 const kro::WarpKernel kernel = affine ? current().AffineKernelTable[4 * row + slot]
                                                : slot < 4
@@ -813,7 +874,7 @@ TEST(Warp, StaysInsideItsImages) {
             for (int y = 0; y < 30; y++)
                 for (int x = 0; x < 30; x++)
                     for (int c = 0; c < src.channels; c++)
-                        ASSERT_TRUE(dst.at(x, y, c) == 0 || std::fabs(dst.at(x, y, c) - 77) < 0.1)
+                        ASSERT_TRUE(dst.at(x, y, c) == old || std::fabs(dst.at(x, y, c) - colour) < 0.1)
                             << "layout " << code << ", case " << i << ": " << dst.at(x, y, c);
         }
     });
