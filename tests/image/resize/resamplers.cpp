@@ -120,7 +120,7 @@ void compareWithDefinition(int variant, kro::ResizeDataType type, int stride, in
     call.channels = planar ? planes : channels;
     call.dataType = type;
     call.planar = planar;
-    call.factorProduct = xFactor * yFactor;
+    call.factorProduct = method == kroInterSuper ? xFactor * yFactor : 0;
     // The last pixel may end with the last channel that is resized.
     if (channels < stride)
         ASAN_POISON_MEMORY_REGION(src[0]->at(isFlipped ? 0 : srcHeight - 1, srcWidth * stride - 1), sizeof(T));
@@ -441,6 +441,45 @@ TEST(Resamplers, InfinitiesStayWhereTheyAre) {
             const auto hasPart = [&](int i) { return taps(method, 12, i, 1.5, 0)[0].first == 0; };
             for (int i = 0; i < 18 * 18; i++)
                 EXPECT_EQ(std::isfinite(dst[i]), !hasPart(i % 18) || !hasPart(i / 18)) << "method " << method;
+        }
+    });
+}
+
+// Rows that no buffer holds: nothing is read or written.
+TEST(Resamplers, ReportMissingMemory) {
+    forEachVariant([](int variant) {
+        const kro::Resamplers &resamplers = kro::resamplers(variant);
+        void *planes[3] = {};
+        ResizeCall call = {};
+        call.pSrc = call.pDst = planes;
+        call.srcWidth = call.srcHeight = 8;
+        call.dstWidth = 1 << 30;
+        call.dstHeight = 1;
+        call.invXFactor = 0x1p-27;
+        call.invYFactor = call.factorProduct = 1;
+        call.pixelStride = 4;
+        call.channels = 3;
+        for (const int type : {0, 1, 2, 3, 4})
+            for (const int method : {1, 2, 4, 8, 16}) {
+                SCOPED_TRACE(testing::Message() << "type " << type << ", method " << method);
+                call.dataType = static_cast<kro::ResizeDataType>(type);
+                call.interpolation = method;
+                if (type != kro::kResize64f) EXPECT_EQ(resamplers.ResizeSqrPixelMain(call), kroStatusNoMemory);
+                if (method == kroInterNearest || method == kroInterSuper) continue;
+                EXPECT_EQ(resamplers.ResizeSqrPixelAntialias(call), kroStatusNoMemory);
+            }
+        call.dataType = kro::kResize32f;
+        call.planar = true;
+        EXPECT_EQ(resamplers.ResizeSqrPixelMain(call), kroStatusNoMemory);
+
+        // Source rows for one box, or for many
+        call.planar = false;
+        call.interpolation = kroInterSuper;
+        call.srcWidth = 1 << 30;
+        for (const int boxes : {1, 1024}) {
+            call.dstWidth = boxes;
+            call.invXFactor = call.srcWidth / boxes;
+            EXPECT_EQ(resamplers.ResizeSqrPixelMain(call), kroStatusNoMemory);
         }
     });
 }

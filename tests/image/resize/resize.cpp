@@ -15,16 +15,22 @@ struct Call {
     int interpolation;
 };
 
-// Source and destination without padding; the work buffer has exactly the size that is asked for.
-KroStatus resize(const Call &call, const std::vector<uint8_t> &src, uint8_t *dst) {
+// Source and destination without padding, and both stored from the last row up or neither. The work buffer has exactly
+// the size that is asked for.
+KroStatus resize(const Call &call, const std::vector<uint8_t> &src, uint8_t *dst, bool bottomUp = false) {
     const auto function = call.channels == 1   ? kroiResizeSqrPixel_8u_C1R
                           : call.channels == 3 ? kroiResizeSqrPixel_8u_C3R
                                                : kroiResizeSqrPixel_8u_C4R;
     int32_t size = 0;
     EXPECT_GE(kroiResizeGetBufSize(call.from, call.to, call.channels, call.interpolation, &size), 0);
     Guarded<uint8_t> buffer(size, size % 5);
-    return function(src.data(), call.size, call.size.width * call.channels, call.from, dst,
-                    (call.to.x + call.to.width) * call.channels, call.to, call.xFactor, call.yFactor, call.xShift,
+    const uint8_t *from = src.data();
+    int srcStep = call.size.width * call.channels, dstStep = (call.to.x + call.to.width) * call.channels;
+    if (bottomUp) {
+        from += srcStep * (call.size.height - 1), srcStep = -srcStep;
+        dst += dstStep * (call.to.y + call.to.height - 1), dstStep = -dstStep;
+    }
+    return function(from, call.size, srcStep, call.from, dst, dstStep, call.to, call.xFactor, call.yFactor, call.xShift,
                     call.yShift, call.interpolation, buffer.data());
 }
 
@@ -110,12 +116,13 @@ TEST(Resize, FollowsTheDefinitions) {
             call.size = {randomBetween(1, most), randomBetween(1, most)};
             const auto factor = [&] {
                 const bool reduce = call.interpolation & kroInterSuper || randomBetween(0, 1);
-                const double ratios[] = {1. / randomBetween(1, 9), randomBetween(0.05, 1.0), randomBetween(1.0, 5.0)};
-                return ratios[randomBetween(0, reduce ? 1 : 2)];
+                const double ratios[] = {1. / randomBetween(1, 9), randomBetween(0.05, 1.0), randomBetween(1.0, 5.0),
+                                         2};
+                return ratios[randomBetween(0, reduce ? 1 : 3)];
             };
             call.xFactor = factor();
             call.yFactor = randomBetween(0, 1) ? call.xFactor : factor();
-            if (i % 2) {
+            if (i / 24 % 2) {
                 call.xShift = randomBetween(-8, 8) * 0.5;
                 call.yShift = randomBetween(-4.0, 4.0);
                 call.from = {randomBetween(0, call.size.width - 1), randomBetween(0, call.size.height - 1),
@@ -158,6 +165,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
         {301, 17, 1 / 8., {1, 2, 8}},
         {2200, 2, 1 / 1100., {8}},
     };
+    const double shifts[] = {0, -0.5, -1, 1};  // in pixels of the source
     forEachVariant([&](int) {
         for (const auto &c : cases)
             for (int channels : {1, 3, 4}) {
@@ -166,18 +174,20 @@ TEST(Resize, LongRowsAndWholeRatios) {
                 const ImageRect to = {0, 0, static_cast<int>(c.width * c.factor + 0.1),
                                       std::max(static_cast<int>(c.height * yFactor), 1)};
                 for (int method : c.methods)
-                    for (double pixels : {0.0, -0.5, -1.0, 1.0}) {  // of the source, by which it is shifted
+                    for (int i = 0; i < 16; i++) {
+                        const double right = shifts[i % 4], down = shifts[i / 4];
                         const Call call = {channels,
                                            {c.width, c.height},
                                            {0, 0, c.width, c.height},
                                            to,
                                            c.factor,
                                            yFactor,
-                                           pixels * c.factor,
-                                           0,
+                                           right * c.factor,
+                                           down * yFactor,
                                            method};
-                        SCOPED_TRACE(testing::Message() << "case " << &c - cases << ", channels " << channels
-                                                        << ", method " << method << ", shift " << pixels);
+                        SCOPED_TRACE(testing::Message()
+                                     << "case " << &c - cases << ", channels " << channels << ", method " << method
+                                     << ", shift " << right << ", " << down);
                         Guarded<uint8_t> dst(to.width * to.height * channels, channels);
                         std::memset(dst.data(), 77, dst.size());
                         ASSERT_GE(resize(call, src, dst.data()), 0);
@@ -341,7 +351,7 @@ TEST(Resize, KeepsPictures) {
 TEST(Resize, ChecksArguments) {
     const double inf = std::numeric_limits<double>::infinity(), nan = std::nan("");
     const ImageSize size = {100, 100};
-    const ImageRect all = {0, 0, 100, 100};
+    const ImageRect all = {0, 0, 100, 100}, endless = {0, 0, INT32_MAX, 1};
     const struct {
         KroStatus status;
         Call call;
@@ -349,8 +359,9 @@ TEST(Resize, ChecksArguments) {
         {kroStatusOk, {1, size, all, all, 1, 1, 0, 0, 1}},
         {kroStatusBadSize, {1, {100, 0}, all, all, 0, 0, 0, 0, 3}},
         {kroStatusBadSize, {1, size, {-1, 0, 5, 5}, all, 1, 1, 0, 0, 1}},
+        {kroStatusBadSize, {1, size, all, {0, -1, 5, 5}, 1, 1, 0, 0, 1}},
         {kroStatusBadSize, {1, size, all, {0, 0, 5, 0}, 1, 1, 0, 0, 1}},
-        {kroStatusBadResizeFactor, {1, size, all, all, 1, 0, 0, 0, 3}},
+        {kroStatusBadResizeFactor, {1, size, all, all, 1, -1, 0, 0, 3}},
         {kroStatusBadInterpolation, {1, size, all, all, nan, 1, 0, 0, 3}},
         {kroStatusBadInterpolation, {1, size, all, all, 1, 1, 0, 0, kroInterAntialias}},
         {kroStatusBadInterpolation, {1, size, all, all, 1, 1, 0, 0, 2 | kroInterAntialias | kroInterSmoothEdge}},
@@ -367,6 +378,10 @@ TEST(Resize, ChecksArguments) {
         {kroStatusNoOperation, {1, size, {0, 0, 1, 1}, all, 0.9, 0.9, 0, 0, 1 | kroInterSmoothEdge}},
         {kroStatusAntialiasIgnored, {1, size, all, all, 1, 1, 0, 0, 1 | kroInterAntialias}},
         {kroStatusAntialiasIgnored, {1, size, all, all, 1, 1, 0, 0, 8 | kroInterAntialias}},
+        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 2}},
+        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 4}},
+        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 2 | kroInterAntialias}},
+        {kroStatusNoMemory, {1, {1 << 30, 1}, endless, {0, 0, 1, 1}, 0x1p-30, 1, 0, 0, 8}},
     };
     forEachVariant([&](int variant) {
         std::vector<uint8_t> src(100 * 100), dst(src.size()), buffer(1 << 20);
@@ -387,7 +402,7 @@ TEST(Resize, ChecksArguments) {
         } sizes[] = {
             {720, all, {0, 0, 100, 50}, 1, 1},   {1168, all, {0, 0, 1, 1}, 1, 2 | kroInterSmoothEdge},
             {12496, all, {0, 0, 100, 50}, 3, 7}, {18768, all, {0, 0, 100, 50}, 4, 16},
-            {784, {0, 0, 17, 9}, all, 3, 8},     {88528, {0, 0, 200, 100}, all, 1, 2 | kroInterAntialias},
+            {784, {0, 0, 17, 9}, all, 3, 8},     {53456, {0, 0, 200, 50}, all, 1, 4 | kroInterAntialias},
         };
         int32_t bytes;
         for (const auto &s : sizes) {
@@ -441,11 +456,14 @@ TEST(Resize, StaysInside) {
         EXPECT_EQ(std::count(dst.data(), dst.data() + dst.size(), 255), dst.size());
 
         // "All that is right of 5" in the destination: no buffer size can be reported for that.
-        uint8_t row[8] = {}, buffer[64];
-        EXPECT_EQ(kroiResizeSqrPixel_8u_C1R(src.data(), {8, 1}, 8, {0, 0, 8, 1}, row, 8, {5, 0, limit, 1}, 1, 1, 0, 0,
-                                            kroInterNearest, buffer),
-                  kroStatusOk);
-        EXPECT_EQ(std::vector<uint8_t>(row, row + 8), (std::vector<uint8_t>{0, 0, 0, 0, 0, 255, 255, 255}));
+        for (const int method : {kroInterNearest, kroInterCubic}) {
+            uint8_t row[8] = {};
+            Guarded<uint8_t> buffer(1);
+            EXPECT_EQ(kroiResizeSqrPixel_8u_C1R(src.data(), {8, 8}, 8, {0, 0, 8, 1}, row, 8, {5, 0, limit, 1}, 1, 1, 0,
+                                                0, method, buffer.data()),
+                      kroStatusOk);
+            EXPECT_EQ(std::vector<uint8_t>(row, row + 8), (std::vector<uint8_t>{0, 0, 0, 0, 0, 255, 255, 255}));
+        }
 
         // Anything that comes to mind.
         const auto extreme = [] { return std::ldexp(randomBetween(-1.0, 1.0), randomBetween(-40, 40)); };
@@ -492,19 +510,28 @@ TEST(Resize, RowsTooLongForAnyMemory) {
 }
 
 TEST(Resize, BottomUpImages) {
-    forEachVariant([](int) {
-        std::vector<uint8_t> src(20 * 20), flipped(src.size());
-        for (uint8_t &v : src) v = randomBetween(0, 255);
-        for (int y = 0; y < 20; y++) std::memcpy(&flipped[(19 - y) * 20], &src[y * 20], 20);
-        for (int method : {1, 2, 4, 8, 16, 2 | kroInterAntialias}) {
-            uint8_t dst[2][100], buffer[20000];
-            const ImageRect all = {0, 0, 20, 20}, to = {0, 0, 10, 10};
-            kroiResizeSqrPixel_8u_C1R(src.data(), {20, 20}, 20, all, dst[0], 10, to, 0.5, 0.5, 0, 0, method, buffer);
-            kroiResizeSqrPixel_8u_C1R(&flipped[19 * 20], {20, 20}, -20, all, dst[1] + 90, -10, to, 0.5, 0.5, 0, 0,
-                                      method, buffer);
-            for (int y = 0; y < 10; y++)
-                EXPECT_EQ(std::memcmp(dst[0] + y * 10, dst[1] + (9 - y) * 10, 10), 0) << method;
-        }
+    const auto turned = [](std::vector<uint8_t> image, int rows) {
+        const size_t step = image.size() / rows;
+        for (int y = 0; y < rows / 2; y++)
+            std::swap_ranges(&image[y * step], &image[(y + 1) * step], &image[(rows - 1 - y) * step]);
+        return image;
+    };
+    const ImageSize size = {80, 20};
+    const ImageRect all = {0, 0, 80, 20};
+    forEachVariant([&](int) {
+        for (const int channels : {1, 3, 4})
+            for (const double factor : {0.5, 2.0})
+                for (const int method : {1, 2, 4, 8, 16, 2 | kroInterAntialias}) {
+                    if (factor > 1 && method == kroInterSuper) continue;
+                    const int width = static_cast<int>(80 * factor), height = static_cast<int>(20 * factor);
+                    const ImageRect to = {0, 0, width, height};
+                    const Call call = {channels, size, all, to, factor, factor, 0, 0, method};
+                    const std::vector<uint8_t> src = noise(80 * 20 * channels);
+                    std::vector<uint8_t> dst(width * height * channels), bottomUp(dst.size());
+                    ASSERT_EQ(resize(call, src, dst.data()), kroStatusOk);
+                    ASSERT_EQ(resize(call, turned(src, 20), bottomUp.data(), true), kroStatusOk);
+                    ASSERT_EQ(turned(bottomUp, height), dst) << channels << " channels, method " << method;
+                }
     });
 }
 
@@ -546,6 +573,7 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
             int method = std::array{1, 2, 4, 8}[i % 4];
             const int most = i % 5 ? 12 : 100;
             const bool wide = i % 21 == 0;  // rows that are made in several pieces
+            const bool bottomUp = i / 12 % 2;
             const ImageSize size = {2 * randomBetween(1, most) + wide * 4200, randomBetween(1, wide ? 9 : most)};
             ImageRect from = {0, 0, size.width, size.height};
             if (i % 3)
@@ -560,9 +588,11 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
             const std::vector<uint8_t> src = noise(size.width * 2 * size.height);
             Guarded<uint8_t> dst(room.width / 2 * 4 * room.height, i % 5);
             std::memset(dst.data(), 77, dst.size());
-            const int step = room.width / 2 * 4;
-            const KroStatus status = kroiResizeYUV422_8u_C2R(src.data(), size, size.width * 2, from, dst.data(), step,
-                                                             room, xFactor, yFactor, method);
+            const int srcStep = size.width * 2, step = room.width / 2 * 4, sign = bottomUp ? -1 : 1;
+            const auto srcRow = [&](int y) { return src.data() + (bottomUp ? size.height - 1 - y : y) * srcStep; };
+            const auto dstRow = [&](int y) { return dst.data() + (bottomUp ? room.height - 1 - y : y) * step; };
+            const KroStatus status = kroiResizeYUV422_8u_C2R(srcRow(0), size, sign * srcStep, from, dstRow(0),
+                                                             sign * step, room, xFactor, yFactor, method);
 
             const int right = std::min(from.x + from.width, size.width),
                       bottom = std::min(from.y + from.height, size.height);
@@ -590,7 +620,7 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
                 std::vector<double> row(size.width * 2);
                 if (y < rows)
                     for (const auto &[line, weight] : taps422(method, top, height, size.height, y, yFactor, boxHeight))
-                        for (size_t k = 0; k < row.size(); k++) row[k] += weight * src[line * row.size() + k];
+                        for (size_t k = 0; k < row.size(); k++) row[k] += weight * srcRow(line)[k];
                 for (int k = 0; k < step; k++) {
                     const bool written = k < 2 * columns && y < rows;
                     double value = written ? 0 : 77;
@@ -598,7 +628,7 @@ TEST(ResizeYuv422, FollowsTheDefinitions) {
                         for (const auto &[pair, weight] : pairs[k / 4]) value += weight * row[4 * pair + k % 4];
                     else if (written)
                         for (const auto &[pixel, weight] : pixels[k / 2]) value += weight * row[2 * pixel];
-                    const double is = dst[y * step + k], tolerance = method == kroInterLinear ? 0.54 : 0.501;
+                    const double is = dstRow(y)[k], tolerance = method == kroInterLinear ? 0.54 : 0.501;
                     if (std::abs(is - std::clamp(value, 0.0, 255.0)) > tolerance)
                         FAIL() << is << " for " << value << " at byte " << k << ", row " << y;
                 }
@@ -628,7 +658,9 @@ TEST(ResizeYuv422, KnownRowsAndArguments) {
     } cases[] = {
         {kroStatusBadSize, {7, 4}, {0, 0, 8, 4}, {8, 4}, 0, 1, 1},
         {kroStatusBadSize, {8, 4}, {3, 0, 8, 4}, {8, 4}, 1, 1, 1},
+        {kroStatusBadSize, {8, 4}, {0, 0, 7, 4}, {8, 4}, 1, 1, 1},
         {kroStatusBadSize, {8, 4}, {0, 0, 8, 4}, {1, 4}, 1, 1, 1},
+        {kroStatusBadSize, {8, 4}, {0, 0, 8, 4}, {8, 0}, 1, 1, 1},
         {kroStatusNoRoiIntersection, {8, 4}, {8, 0, 8, 4}, {8, 4}, 0, 1, 1},
         {kroStatusNoRoiIntersection, {8, 4}, {-8, 0, 8, 4}, {8, 4}, 0, 1, 1},
         {kroStatusBadResizeFactor, {8, 4}, {0, 0, 8, 4}, {8, 4}, 1, 0, 3},
@@ -638,6 +670,8 @@ TEST(ResizeYuv422, KnownRowsAndArguments) {
         {kroStatusScaledRoiTooSmall, {8, 4}, {0, 0, 2, 4}, {8, 4}, 0.74, 1, 1},
         {kroStatusBadResizeFactor, {8, 4}, {0, 0, 8, 4}, {8, 4}, 1.0000001, 1, 8},
         {kroStatusOk, {8, 4}, {2, 0, INT32_MAX - 1, INT32_MAX}, {8, 4}, 1e9, 1e9, 2},
+        {kroStatusNoMemory, {8, 4}, {0, 0, 8, 4}, {1 << 30, 1}, 1e9, 1, 2},
+        {kroStatusNoMemory, {8, 4}, {0, 0, 8, 4}, {1 << 30, 1}, 1e9, 1, 4},
     };
     forEachVariant([&](int) {
         std::vector<uint8_t> src(64);

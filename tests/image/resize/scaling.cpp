@@ -106,8 +106,16 @@ TEST(Scaling, EveryLayout) {
                       (Values{100, 300, 500}));
             EXPECT_EQ(row16u(super, {100, 200, 300}, 2, {1, 2, -0.5}, {1, 2, 0}), Values{125});
             EXPECT_EQ(row16s(super, {1, 2, 6, 3, 4, -1, -2, -6, -3, -4}, {4, 2.5, 0}), (Values{2, 4, -2, -4}));
-            EXPECT_EQ(resize<float>(q, super, {0, 20, 40, 60, 80, 100, 120, 140}, 8, {5, 2, -1}, kSame, layout),
-                      (Values{0, 30, 70, 110, 140}));
+            const Values steps = {0, 20, 40, 60, 80, 100, 120, 140};
+            EXPECT_EQ(resize<float>(q, super, steps, 8, {5, 2, -1}, kSame, layout), (Values{0, 30, 70, 110, 140}));
+            // Square blocks, the first or last of which reaches over the edge; a long one
+            EXPECT_EQ(resize<float>(q, super, repeated(steps, 2), 8, {4, 2, -1}, {1, 2, 0}, layout),
+                      (Values{0, 30, 70, 110}));
+            EXPECT_EQ(resize<float>(q, super, repeated(steps, 2), 8, {4, 2, 1}, {1, 2, 0}, layout),
+                      (Values{30, 70, 110, 140}));
+            EXPECT_EQ(resize<float>(q, super, repeated({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}, 2), 16,
+                                    {1, 16, 0}, {1, 2, 0}, layout),
+                      Values{7.5});
             // Half a unit, but for the last bit of the scale: one rounding step sees it.
             const bool fused = q == 6 && (layout.planar || layout.channels != 3);
             EXPECT_EQ(resize<int16_t>(q, super, repeated({-3, 0, 0, 0, 0, 0}, 15), 6, {1, 6, 0}, {1, 15, 0}, layout),
@@ -234,24 +242,28 @@ TEST(Scaling, BytesNextToAHalf) {
 // More than a float's 24 bits hold.
 TEST(Scaling, LargeBlocksOfBytes) {
     constexpr int length = 1 << 18;
-    const std::vector<uint8_t> line(length, 201), pairs(4 * length, 201);
-    std::vector<uint8_t> square(1024 * 1024, 200);
+    const std::vector<uint8_t> line(length, 201), pair = {201, 40, 201, 80};
+    std::vector<uint8_t> pairs, square(1024 * 1024, 200);
+    for (int i = 0; i < length; i++) pairs.insert(pairs.end(), pair.begin(), pair.end());
     for (size_t i = 1; i < square.size(); i += 2) square[i] = 201;
-    square[1]--;  // just below a mean of 200.5
     forEachVariant([&](int) {
         for (bool isColumn : {false, true})
             EXPECT_EQ(resizeBytes(line, isColumn, 1, 1. / length, 0, kroInterSuper)[0], 201);
         std::vector<uint8_t> buffer(1 << 20);
-        uint8_t mean = 0, pair[4];
         const ImageRect whole = {0, 0, 1024, 1024};
-        EXPECT_EQ(kroiResizeSqrPixel_8u_C1R(square.data(), {1024, 1024}, 1024, whole, &mean, 1, {0, 0, 1, 1}, 1 / 1024.,
-                                            1 / 1024., 0, 0, kroInterSuper, buffer.data()),
-                  kroStatusOk);
-        EXPECT_EQ(mean, 200);
-        EXPECT_EQ(kroiResizeYUV422_8u_C2R(pairs.data(), {2, length}, 4, {0, 0, 2, length}, pair, 4, {2, 1}, 1,
+        for (const uint8_t second : {200, 201}) {  // The mean is 200.5 or just below.
+            uint8_t mean = 0;
+            square[1] = second;
+            EXPECT_EQ(kroiResizeSqrPixel_8u_C1R(square.data(), {1024, 1024}, 1024, whole, &mean, 1, {0, 0, 1, 1},
+                                                1 / 1024., 1 / 1024., 0, 0, kroInterSuper, buffer.data()),
+                      kroStatusOk);
+            EXPECT_EQ(mean, second);
+        }
+        uint8_t result[4];
+        EXPECT_EQ(kroiResizeYUV422_8u_C2R(pairs.data(), {2, length}, 4, {0, 0, 2, length}, result, 4, {2, 1}, 1,
                                           1. / length, kroInterSuper),
                   kroStatusOk);
-        EXPECT_EQ(std::vector<uint8_t>(pair, pair + 4), std::vector<uint8_t>(4, 201));
+        EXPECT_EQ(std::vector<uint8_t>(result, result + 4), pair);
     });
 }
 
