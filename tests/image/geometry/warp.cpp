@@ -423,20 +423,22 @@ TEST(Warp, RoundsAsEachTypeDoes) {
 TEST(Warp, DrawsWithinItsBounds) {
     forEachVariant([](int variant) {
         constexpr double kKept = -1;
-        constexpr int n = 49;
+        constexpr int n = 25;
         Image src(kro::kGeom32f, {9, 9}), dst(kro::kGeom32f, {n, 1});
         for (int i = 0; i < 81; i++) src.set(i % 9, i / 9, 0, i % 9 + 100 * (i / 9));
         for (const Map map : {Map::kAffine, Map::kPerspective, Map::kBox})
-            for (double y = -2; y <= 7; y += 0.5) {
-                dst.fillRandom(kKept, kKept);
-                drawSlantedRow(src, dst, map, kroInterCubic, -2, y, 1 / 4., 1 / 16., n, {2, 1, 6, 5});
-                for (int i = 0; i < n; i++) {
-                    const double u = -2 + i / 4., v = y + i / 16.;
-                    const bool isDrawn = map == Map::kBox ? u >= 2 && u <= 6 && v >= 1 && v <= 5
-                                                          : !variant || (std::min(u, v) >= -1 && std::max(u, v) <= 9);
-                    ASSERT_NEAR(dst.at(i, 0), isDrawn ? u + 100 * v : kKept, 0.01) << u << ", " << v;
+            for (const double x : {-2, 4})
+                for (double y = -2; y <= 8; y += 0.5) {
+                    dst.fillRandom(kKept, kKept);
+                    drawSlantedRow(src, dst, map, kroInterCubic, x, y, 1 / 4., 1 / 16., n, {2, 1, 6, 5});
+                    for (int i = 0; i < n; i++) {
+                        const double u = x + i / 4., v = y + i / 16.;
+                        const bool isNear = std::min(u, v) >= -1 && std::max(u, v) <= 9;
+                        const bool isDrawn =
+                            map == Map::kBox ? u >= 2 && u <= 6 && v >= 1 && v <= 5 : isNear || variant == 0;
+                        ASSERT_NEAR(dst.at(i, 0), isDrawn ? u + 100 * v : kKept, 0.01) << u << ", " << v;
+                    }
                 }
-            }
     });
 }
 
@@ -643,14 +645,19 @@ TEST(Warp, SmoothsSlantedEdges) {
         for (int x = 0; x < 14; x++) EXPECT_EQ(dst.at(x, 1, x % 3), second[x]) << x;
         EXPECT_EQ(dst.at(12, 7), 80);
 
-        // Every channel of every layout
+        // Every channel of every layout, also along the upper and the lower edge
+        const Matrix steep = {1, 0, 0, .2, 1, 0, 0, 0, 1};
         for (int i = 0; i < 18; i++) {
             const GeomLayoutCode code = i % 6 + i / 6 * 8;
-            Image even(code, src.size), out(code, dst.size);
+            Image even(code, src.size), wide(code, {14, 11}), high(code, {11, 14});
             even.fillRandom(200, 200);
-            warp(even, even.all(), out, out.all(), slanted, kroInterLinear | kroInterSmoothEdge);
-            for (int x = 0; x < 14; x++)
-                for (int c = 0; c < out.channels; c++) EXPECT_NEAR(out.at(x, 1, c), second[x], 0.01) << code;
+            warp(even, even.all(), wide, wide.all(), slanted, kroInterLinear | kroInterSmoothEdge);
+            warp(even, even.all(), high, high.all(), steep, kroInterLinear | kroInterSmoothEdge);
+            for (int k = 0; k < 14; k++)
+                for (int c = 0; c < even.channels; c++) {
+                    EXPECT_NEAR(wide.at(k, 1, c), second[k], 0.01) << "layout " << code;
+                    EXPECT_NEAR(high.at(1, k, c), second[k], 0.01) << "layout " << code;
+                }
         }
 
         // Mirrored, and in a region: there its pixels are the same, and others keep their values.

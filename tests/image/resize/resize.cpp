@@ -153,8 +153,9 @@ TEST(Resize, LongRowsAndWholeRatios) {
         int width, height;
         double factor;
         std::vector<int> methods;
+        int cut = 0;  // columns that are left out on either side
     } cases[] = {
-        {2100, 1, 2, {1, 2}},
+        {2100, 1, 2, {1, 2}, 1},
         {700, 7, 0.9, {2, 6, 8, 16, 6 | kroInterAntialias}},
         {70, 3, 1, {2}},
         {150, 5, 1 / 2., {1, 2, 8}},
@@ -171,7 +172,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
             for (int channels : {1, 3, 4}) {
                 const std::vector<uint8_t> src = noise(c.width * c.height * channels);
                 const double yFactor = std::max(c.factor, 1 / 8.);
-                const ImageRect to = {0, 0, static_cast<int>(c.width * c.factor + 0.1),
+                const ImageRect to = {c.cut, 0, static_cast<int>(c.width * c.factor + 0.1) - 2 * c.cut,
                                       std::max(static_cast<int>(c.height * yFactor), 1)};
                 for (int method : c.methods)
                     for (int i = 0; i < 16; i++) {
@@ -188,7 +189,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
                         SCOPED_TRACE(testing::Message()
                                      << "case " << &c - cases << ", channels " << channels << ", method " << method
                                      << ", shift " << right << ", " << down);
-                        Guarded<uint8_t> dst(to.width * to.height * channels, channels);
+                        Guarded<uint8_t> dst((to.x + to.width) * to.height * channels, channels);
                         std::memset(dst.data(), 77, dst.size());
                         ASSERT_GE(resize(call, src, dst.data()), 0);
                         ASSERT_NO_FATAL_FAILURE(check(call, src, dst, 77));
