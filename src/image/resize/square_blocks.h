@@ -56,24 +56,41 @@ inline Words sumBlocks(const uint8_t *p, ptrdiff_t step) {
     }
 }
 
+// Means of square blocks, in words.
+template <int C, int log, int laneStep>
+inline Words blockMeans(const uint8_t *p, ptrdiff_t step) {
+    return multiplyRounded(sumBlocks<C, log, 1 << log, laneStep>(p, step), 32768 >> (2 * log));
+}
+
+// For rows of few samples, one lane's worth at a time.
+template <int C, int log>
+void averageNarrowBlocks(Image<const uint8_t> src, Image<uint8_t> dst, ptrdiff_t count, int height) {
+    for (int y = 0; y < height; y++)
+        forEachRun<Neighbours<C>::size>(count, [&](ptrdiff_t i) {
+            const Words means = blockMeans<C, log, 0>(src.row(ptrdiff_t{y} << log) + (i << log), src.step);
+            store8Bytes(dst.row(y) + i, lane(toBytes(means, means), 0));
+        });
+}
+
 // Blocks of 2^log pixels square, for nearly all of `width` pixels of each row; returns how many.
 template <int C, int log>
 int averageBlocks(Image<const uint8_t> src, Image<uint8_t> dst, int width, int height) {
-    constexpr int size = Neighbours<C>::size, run = 2 * size * kLanes, shift = 2 * log;
+    constexpr int size = Neighbours<C>::size, run = 2 * size * kLanes;
     if (C == 3) width -= 2;  // sixteen bytes are loaded and stored for twelve
     const ptrdiff_t count = ptrdiff_t{C} * width;
-    if (count < run) return 0;
+    if (count < size) return 0;
+    if (count < run) {
+        averageNarrowBlocks<C, log>(src, dst, count, height);
+        return width;
+    }
     for (int y = 0; y < height; y++) {
         const uint8_t *from = src.row(ptrdiff_t{y} << log);
         const uint8_t *next = src.row(ptrdiff_t{least(y + 1, height - 1)} << log);
         uint8_t *to = dst.row(y);
-        const auto mean = [&](ptrdiff_t i) {
-            return multiplyRounded(sumBlocks<C, log, 1 << log, size << log>(from + (i << log), src.step),
-                                   32768 >> shift);
-        };
+        const auto means = [&](ptrdiff_t i) { return blockMeans<C, log, size << log>(from + (i << log), src.step); };
         forEachRun<run>(count, [&](ptrdiff_t i) {
             for (int r = 0; r < 1 << log; r++) __builtin_prefetch(next + r * src.step + (i << log));
-            const Vector bytes = toBytesInTurn(mean(i), mean(i + run / 2));
+            const Vector bytes = toBytesInTurn(means(i), means(i + run / 2));
             storeLanes<2 * size>(to + i, C == 3 ? arranged<C>(bytes, kNeighbours<C>.closed) : bytes);
         });
     }
