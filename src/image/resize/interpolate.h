@@ -133,7 +133,7 @@ KroStatus resizeInterpolated(Image<const T> src, Image<T> dst, const Axis &x, co
         combineLines<C>(down, ring, filterLine, inner, n * C, dst);
     };
     if constexpr (C == 1) {
-        const Pick pick(first, padded, size - (K - 4), table);
+        const Pick pick(first, padded, size - (K - 4), down.axis.count, table);
         combine([&](const T *row, float *out) { interpolateSamples<Rule>(row, pick, weight, padded, out); });
     } else {
         combine([&](const T *row, float *out) { interpolatePixels<Rule, C>(row, size, first, weight, padded, out); });

@@ -101,7 +101,7 @@ KroStatus blendLinear(Image<const T> src, Image<T> dst, int64_t width, Columns c
         for (int c = 0; c < C; c++) weight[i * C + c] = Rule::weight(tap.fraction);
     }
     for (ptrdiff_t i = count; i < length; i++) weight[i] = 0;
-    const Pick pick(first, width, size > C ? size : 2 * C, table);
+    const Pick pick(first, width, size > C ? size : 2 * C, height, table);
 
     alignas(32) T pairs[2 * C * Pick::kChunk] = {};
     const auto blendColumns = [&](int line, auto blend, auto *out) {

@@ -18,7 +18,7 @@ void copyNearest(Image<const T> src, Image<T> dst, ptrdiff_t width, Columns colu
         int32_t first[strip];
         alignas(32) uint8_t table[Pick::tableSize(strip)];
         for (ptrdiff_t i = 0; i < count; i++) first[i] = column(left + i);
-        const Pick pick(first, count, size, table);
+        const Pick pick(first, count, size, height, table);
         Rows row = rows;
         for (int i = 0, previous = -1; i < height; i++) {
             const int line = row(i);

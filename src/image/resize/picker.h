@@ -86,12 +86,14 @@ class Picker {
         return windows > positions ? windows : positions;
     }
 
-    // Element i begins at sample first[i] of a source row of `size` samples.
-    Picker(const int32_t *first, ptrdiff_t count, ptrdiff_t size, uint8_t *table) : table(table), size(size) {
+    // Element i begins at sample first[i] of a source row of `size` samples. The result has `height` rows.
+    Picker(const int32_t *first, ptrdiff_t count, ptrdiff_t size, [[maybe_unused]] int height, uint8_t *table)
+        : table(table), size(size) {
 #if KRO_WORDS
+        constexpr int fewRows = C * Windows::kBytes / (4 * K);  // measured: these are copied before windows are found
         const ptrdiff_t bytes = size * sizeof(T);
         constexpr int most = kBytes == 4 && kTogether ? 2 : 4;  // a window for each element is no better than copying
-        for (int loads = 1; loads <= most && bytes >= 16 && bytes <= INT32_MAX; loads *= 2)
+        for (int loads = 1; height > fewRows && loads <= most && bytes >= 16 && bytes <= INT32_MAX; loads *= 2)
             if (findWindows(loads, first, count)) return;
 #endif
         std::memcpy(table, first, count * sizeof *first);

@@ -125,7 +125,7 @@ KroStatus interpolatePairs(Image<const uint8_t> src, Image<uint8_t> dst, Grid422
         fraction[i] = static_cast<float>(tap.fraction);
     }
     for (ptrdiff_t i = count; i < length; i++) fraction[i] = 0;
-    const PickFours pick(first, count, grid.size, table);
+    const PickFours pick(first, count, grid.size, grid.height, table);
 
     RowRing<float> ring(lines, length, 4);
     for (int i = 0; i < grid.height; i++) {

@@ -155,9 +155,10 @@ TEST(Resize, LongRowsAndWholeRatios) {
         std::vector<int> methods;
         int cut = 0;  // columns that are left out on either side
     } cases[] = {
-        {2100, 1, 2, {1, 2}, 1},
+        {2100, 5, 2, {1, 2}, 1},
         {700, 7, 0.9, {2, 6, 8, 16, 6 | kroInterAntialias}},
         {70, 3, 1, {2}},
+        {37, 9, 1 / 2., {2, 8}},
         {150, 5, 1 / 2., {1, 2, 8}},
         {151, 6, 1 / 2., {1, 2, 8}},
         {120, 7, 1 / 3., {1, 2}},
