@@ -1,4 +1,5 @@
-// Resizing beside OpenCV, libyuv, libswscale and libzimg, on one thread. Names are Method/channels/factor/library.
+// Resizing beside OpenCV, libyuv, libswscale and libzimg, on one thread. Names are Method/channels/factor/library, with
+// the size after the method where the picture is small.
 #include <benchmark/benchmark.h>
 #include <kro/kro.h>
 #include <libyuv.h>
@@ -15,14 +16,13 @@ extern "C" {
 
 namespace {
 
-constexpr int kWidth = 1280, kHeight = 720;
-
 struct Job {
     int channels, method, opencv, swscale, zimg;
     double factor;
+    int srcWidth = 1280, srcHeight = 720;
 
-    int width() const { return static_cast<int>(kWidth * factor + 0.5); }
-    int height() const { return static_cast<int>(kHeight * factor + 0.5); }
+    int width() const { return static_cast<int>(srcWidth * factor + 0.5); }
+    int height() const { return static_cast<int>(srcHeight * factor + 0.5); }
 };
 
 std::vector<uint8_t> noise(size_t size) {
@@ -36,21 +36,21 @@ void runKro(benchmark::State &state, Job job) {
     const auto resize = job.channels == 1   ? kroiResizeSqrPixel_8u_C1R
                         : job.channels == 3 ? kroiResizeSqrPixel_8u_C3R
                                             : kroiResizeSqrPixel_8u_C4R;
-    const ImageRect from = {0, 0, kWidth, kHeight}, to = {0, 0, job.width(), job.height()};
-    const std::vector<uint8_t> src = noise(kWidth * kHeight * job.channels);
+    const ImageRect from = {0, 0, job.srcWidth, job.srcHeight}, to = {0, 0, job.width(), job.height()};
+    const std::vector<uint8_t> src = noise(job.srcWidth * job.srcHeight * job.channels);
     std::vector<uint8_t> dst(to.width * to.height * job.channels);
     int32_t size;
     kroiResizeGetBufSize(from, to, job.channels, job.method, &size);
     std::vector<uint8_t> buffer(size);
     for (auto _ : state)
-        resize(src.data(), {kWidth, kHeight}, kWidth * job.channels, from, dst.data(), to.width * job.channels, to,
-               job.factor, job.factor, 0, 0, job.method, buffer.data());
+        resize(src.data(), {job.srcWidth, job.srcHeight}, job.srcWidth * job.channels, from, dst.data(),
+               to.width * job.channels, to, job.factor, job.factor, 0, 0, job.method, buffer.data());
 }
 
 void runOpenCv(benchmark::State &state, Job job) {
     cv::setNumThreads(1);
-    std::vector<uint8_t> bytes = noise(kWidth * kHeight * job.channels);
-    const cv::Mat src(kHeight, kWidth, CV_8UC(job.channels), bytes.data());
+    std::vector<uint8_t> bytes = noise(job.srcWidth * job.srcHeight * job.channels);
+    const cv::Mat src(job.srcHeight, job.srcWidth, CV_8UC(job.channels), bytes.data());
     cv::Mat dst(job.height(), job.width(), CV_8UC(job.channels));
     for (auto _ : state) cv::resize(src, dst, dst.size(), 0, 0, job.opencv);
 }
@@ -59,15 +59,16 @@ void runLibyuv(benchmark::State &state, Job job) {
     const auto mode = job.method == kroInterNearest  ? libyuv::kFilterNone
                       : job.method == kroInterLinear ? libyuv::kFilterBilinear
                                                      : libyuv::kFilterBox;
-    const std::vector<uint8_t> src = noise(kWidth * kHeight * job.channels);
+    const std::vector<uint8_t> src = noise(job.srcWidth * job.srcHeight * job.channels);
     std::vector<uint8_t> dst(job.width() * job.height() * job.channels);
     const auto scale = job.channels == 1 ? libyuv::ScalePlane : nullptr;
     for (auto _ : state)
         if (scale)
-            scale(src.data(), kWidth, kWidth, kHeight, dst.data(), job.width(), job.width(), job.height(), mode);
+            scale(src.data(), job.srcWidth, job.srcWidth, job.srcHeight, dst.data(), job.width(), job.width(),
+                  job.height(), mode);
         else
-            libyuv::ARGBScale(src.data(), 4 * kWidth, kWidth, kHeight, dst.data(), 4 * job.width(), job.width(),
-                              job.height(), mode);
+            libyuv::ARGBScale(src.data(), 4 * job.srcWidth, job.srcWidth, job.srcHeight, dst.data(), 4 * job.width(),
+                              job.width(), job.height(), mode);
 }
 
 // Its tables are made beforehand.
@@ -75,18 +76,19 @@ void runSwscale(benchmark::State &state, Job job) {
     const int bytes = job.channels;
     const AVPixelFormat format =
         std::array{AV_PIX_FMT_GRAY8, AV_PIX_FMT_YUYV422, AV_PIX_FMT_RGB24, AV_PIX_FMT_RGBA}[bytes - 1];
-    const std::vector<uint8_t> src = noise(kWidth * kHeight * bytes);
+    const std::vector<uint8_t> src = noise(job.srcWidth * job.srcHeight * bytes);
     std::vector<uint8_t> dst(job.width() * job.height() * bytes + 64);
-    SwsContext *context = sws_getContext(kWidth, kHeight, format, job.width(), job.height(), format, job.swscale,
-                                         nullptr, nullptr, nullptr);
+    SwsContext *context = sws_getContext(job.srcWidth, job.srcHeight, format, job.width(), job.height(), format,
+                                         job.swscale, nullptr, nullptr, nullptr);
     const uint8_t *const planes[] = {src.data(), nullptr, nullptr, nullptr};
     uint8_t *const results[] = {dst.data(), nullptr, nullptr, nullptr};
-    const int srcSteps[] = {kWidth * bytes, 0, 0, 0}, dstSteps[] = {job.width() * bytes, 0, 0, 0};
-    for (auto _ : state) sws_scale(context, planes, srcSteps, 0, kHeight, results, dstSteps);
+    const int srcSteps[] = {job.srcWidth * bytes, 0, 0, 0}, dstSteps[] = {job.width() * bytes, 0, 0, 0};
+    for (auto _ : state) sws_scale(context, planes, srcSteps, 0, job.srcHeight, results, dstSteps);
     sws_freeContext(context);
 }
 
-// A plane for each channel. Its tables are made in every call, as ours are.
+// A plane for each channel. Its tables are made in every call, as ours are, or kept from the first one.
+template <bool keepsTables>
 void runZimg(benchmark::State &state, Job job) {
     const auto format = [](int width, int height) {
         zimg_image_format f;
@@ -95,35 +97,43 @@ void runZimg(benchmark::State &state, Job job) {
         return f;
     };
     const auto aligned = [](std::vector<uint8_t> &v) { return v.data() + -reinterpret_cast<uintptr_t>(v.data()) % 64; };
-    const zimg_image_format from = format(kWidth, kHeight), to = format(job.width(), job.height());
+    const zimg_image_format from = format(job.srcWidth, job.srcHeight), to = format(job.width(), job.height());
     zimg_graph_builder_params parameters;
     zimg_graph_builder_params_default(&parameters, ZIMG_API_VERSION);
     parameters.resample_filter = static_cast<zimg_resample_filter_e>(job.zimg);
-    const int step = (job.width() + 63) / 64 * 64;
-    std::vector<uint8_t> src = noise(kWidth * kHeight * job.channels + 64);
+    const int srcStep = (job.srcWidth + 63) / 64 * 64, step = (job.width() + 63) / 64 * 64;
+    std::vector<uint8_t> src = noise(srcStep * job.srcHeight * job.channels + 64);
     std::vector<uint8_t> dst(step * job.height() * job.channels + 64), work;
+    zimg_filter_graph *graph = nullptr;
     for (auto _ : state) {
-        zimg_filter_graph *graph = zimg_filter_graph_build(&from, &to, &parameters);
-        size_t size;
-        if (!graph || zimg_filter_graph_get_tmp_size(graph, &size)) return state.SkipWithError("no graph");
-        work.resize(size + 64);
+        if (!graph) {
+            graph = zimg_filter_graph_build(&from, &to, &parameters);
+            size_t size;
+            if (!graph || zimg_filter_graph_get_tmp_size(graph, &size)) return state.SkipWithError("no graph");
+            work.resize(size + 64);
+        }
         for (int c = 0; c < job.channels; c++) {
-            const zimg_image_buffer_const in = {ZIMG_API_VERSION,
-                                                {{aligned(src) + c * kWidth * kHeight, kWidth, ZIMG_BUFFER_MAX}}};
+            const zimg_image_buffer_const in = {
+                ZIMG_API_VERSION, {{aligned(src) + c * srcStep * job.srcHeight, srcStep, ZIMG_BUFFER_MAX}}};
             const zimg_image_buffer out = {ZIMG_API_VERSION,
                                            {{aligned(dst) + c * step * job.height(), step, ZIMG_BUFFER_MAX}}};
             zimg_filter_graph_process(graph, &in, &out, aligned(work), nullptr, nullptr, nullptr, nullptr);
         }
-        zimg_filter_graph_free(graph);
+        if (!keepsTables) {
+            zimg_filter_graph_free(graph);
+            graph = nullptr;
+        }
     }
+    zimg_filter_graph_free(graph);
 }
 
 void runYuv422(benchmark::State &state, Job job) {
-    const std::vector<uint8_t> src = noise(kWidth * kHeight * 2);
+    const std::vector<uint8_t> src = noise(job.srcWidth * job.srcHeight * 2);
     std::vector<uint8_t> dst(job.width() * job.height() * 2);
     for (auto _ : state)
-        kroiResizeYUV422_8u_C2R(src.data(), {kWidth, kHeight}, 2 * kWidth, {0, 0, kWidth, kHeight}, dst.data(),
-                                2 * job.width(), {job.width(), job.height()}, job.factor, job.factor, job.method);
+        kroiResizeYUV422_8u_C2R(src.data(), {job.srcWidth, job.srcHeight}, 2 * job.srcWidth,
+                                {0, 0, job.srcWidth, job.srcHeight}, dst.data(), 2 * job.width(),
+                                {job.width(), job.height()}, job.factor, job.factor, job.method);
 }
 
 void add(const std::string &method, Job job, const char *library, void (*run)(benchmark::State &, Job)) {
@@ -161,7 +171,7 @@ const int registered = [] {
                 // These two antialias every reduction.
                 if (m.zimg >= 0 && (factor > 1 || m.method & antialias)) {
                     add(m.name, job, "libswscale", runSwscale);
-                    add(m.name, job, "libzimg", runZimg);
+                    add(m.name, job, "libzimg", runZimg<false>);
                 }
             }
     for (int i : {0, 1, 2, 4})
@@ -172,6 +182,24 @@ const int registered = [] {
             add(m.name, job, "kro", runYuv422);
             add(m.name, job, "libswscale", runSwscale);
         }
+
+    const struct {
+        const char *name;
+        Job job;
+    } small[] = {
+        {"Nearest16x16", {3, kroInterNearest, cv::INTER_NEAREST, -1, -1, 0.5, 16, 16}},
+        {"Nearest16x16", {4, kroInterNearest, cv::INTER_NEAREST, -1, -1, 0.625, 16, 16}},
+        {"Linear32x32", {1, kroInterLinear, cv::INTER_LINEAR, -1, -1, 0.5, 32, 32}},
+        {"Super32x32", {1, kroInterSuper, cv::INTER_AREA, -1, -1, 0.5, 32, 32}},
+        {"AntialiasedCubic16x16", {1, cubic | antialias, -1, -1, ZIMG_RESIZE_BICUBIC, 0.5, 16, 16}},
+        {"AntialiasedLanczos16x16", {1, kroInterLanczos | antialias, -1, -1, ZIMG_RESIZE_LANCZOS, 0.5, 16, 16}},
+    };
+    for (const auto &[name, job] : small) {
+        add(name, job, "kro", runKro);
+        if (job.opencv >= 0) add(name, job, "OpenCV", runOpenCv);
+        if (job.zimg >= 0) add(name, job, "libzimg", runZimg<false>);
+        if (job.zimg >= 0) add(name, job, "libzimg-kept", runZimg<true>);
+    }
     return 0;
 }();
 
