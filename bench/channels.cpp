@@ -62,6 +62,12 @@ void addPeer(const std::string &name, int channels, AVSampleFormat from, AVSampl
 }
 
 const auto kBenchmarks = [] {
+    for (int channels : {1, 2, 6}) {
+        add("Join16", channels, [](Samples &s, int n) {
+            krosJoinScaled_32f16s_D2L(s.channels<const float>(), n, kLength, s.all<int16_t>());
+        });
+        addPeer("Join16", channels, AV_SAMPLE_FMT_FLTP, AV_SAMPLE_FMT_S16);
+    }
     for (int channels : {2, 6}) {
         add("Interleave16", channels,
             [](Samples &s, int n) { krosInterleave_16s(s.channels<const int16_t>(), n, kLength, s.all<int16_t>()); });
@@ -75,10 +81,6 @@ const auto kBenchmarks = [] {
         add("Split16", channels,
             [](Samples &s, int n) { krosSplitScaled_16s32f_D2L(s.all<int16_t>(), s.channels<float>(), n, kLength); });
         addPeer("Split16", channels, AV_SAMPLE_FMT_S16, AV_SAMPLE_FMT_FLTP);
-        add("Join16", channels, [](Samples &s, int n) {
-            krosJoinScaled_32f16s_D2L(s.channels<const float>(), n, kLength, s.all<int16_t>());
-        });
-        addPeer("Join16", channels, AV_SAMPLE_FMT_FLTP, AV_SAMPLE_FMT_S16);
         // Samples of 24 bits take 32 there.
         add("Split24", channels,
             [](Samples &s, int n) { krosSplitScaled_24s32f_D2L(s.interleaved, s.channels<float>(), n, kLength); });

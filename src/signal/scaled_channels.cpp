@@ -191,6 +191,7 @@ __attribute__((noinline)) void JoinScaledKernel(const float *const *ppSrc, ptrdi
 #if KRO_SIMD
     if constexpr (std::is_same_v<T, int16_t>)
         if (channels == 2) return joinStereo(ppSrc[0], ppSrc[1], length, pDst);
+    if (channels == 1) return convertAll(ppSrc[0], pDst, length, convert);
     if (channels <= kBlock)
         return forBlocks(channels, length, [=](ptrdiff_t start, ptrdiff_t length, float *block) {
             interleave(ppSrc, channels, length, block, Copy(), start);
