@@ -21,7 +21,7 @@ struct Picture {
     alignas(32) uint8_t samples[kSize * kSize];
     alignas(32) int16_t blocks[kSize * kSize], encoded[64];
     alignas(32) uint16_t forward[64], inverse[64];
-    alignas(32) int16_t divisors[256];
+    alignas(32) int16_t divisors[256], flat[64] = {30};
 
     Picture() {
         std::mt19937 random(1);
@@ -71,6 +71,11 @@ const auto kBenchmarks = [] {
         [](uint8_t *p, int16_t *b) { kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(b, p, kSize, picture.inverse); });
     add("Inverse/libjpeg-turbo",
         [](uint8_t *p, int16_t *b) { jsimd_idct_islow_avx2(picture.inverse, b, Rows(p).row, 0); });
+    // As on a white page
+    add("InverseFlat/kro",
+        [](uint8_t *p, int16_t *) { kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(picture.flat, p, kSize, picture.inverse); });
+    add("InverseFlat/libjpeg-turbo",
+        [](uint8_t *p, int16_t *) { jsimd_idct_islow_avx2(picture.inverse, picture.flat, Rows(p).row, 0); });
     add("Half/kro",
         [](uint8_t *p, int16_t *b) { kroiDCTQuantInv8x8To4x4LS_JPEG_16s8u_C1R(b, p, kSize, picture.inverse); });
     add("Half/libjpeg-turbo", [](uint8_t *p, int16_t *b) { jsimd_idct_4x4_sse2(picture.inverse, b, Rows(p).row, 0); });

@@ -87,6 +87,13 @@ KroStatus KRO_CALL kroiDCTQuantInv8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint1
 KroStatus KRO_CALL kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(const int16_t *pSrc, uint8_t *pDst, int32_t dstStep,
                                                        const uint16_t *pQuantInvTable) {
     if (const KroStatus status = checkBlock(pSrc, pDst, dstStep, pQuantInvTable)) return status;
+#if KRO_SIMD
+    if (isFlat(pSrc)) {
+        const int product = load<int16_t>(pSrc) * load<int16_t>(pQuantInvTable);
+        storeFlat(kVariant == 6 ? saturate<int16_t>(product) : static_cast<int16_t>(product), pDst, dstStep, 128);
+        return kroStatusOk;
+    }
+#endif
     Block b = dequantised(pSrc, pQuantInvTable, kVariant == 6);
     DCT8x8Inv16s(b);
     storeSamples(b, pDst, dstStep, 128);

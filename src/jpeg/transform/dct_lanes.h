@@ -295,6 +295,24 @@ inline void DCT8x8Inv16s(Block &b) {
     }
 }
 
+// Whether a block has no coefficient but the first, as most of a white page. For other blocks the nearest ones tell.
+inline bool isFlat(const int16_t *src) {
+    const auto four = [=](int i) { return load<uint64_t>(src + i); };
+    uint64_t others = four(0) >> 16 | four(8);
+    if (others) return false;
+    for (int i = 4; i < 64; i += 4) others |= four(i);
+    return !others;
+}
+
+// Its samples, as the transform above has them: halves are rounded down in rows 3 and 4.
+inline void storeFlat(int coefficient, uint8_t *dst, ptrdiff_t step, int level) {
+    const auto eight = [=](int rounder) {
+        return uint64_t{saturate<uint8_t>(((coefficient + rounder) >> 3) + level)} * 0x0101010101010101;
+    };
+    const uint64_t outer = eight(4), inner = eight(3);
+    for (int i = 0; i < 8; i++) store(rowAt(dst, step, i), i == 3 || i == 4 ? inner : outer);
+}
+
 // The samples of a block that has only its first corner x corner coefficients; the others are not looked at.
 template <int corner>
 inline void inverseCorner(Block &b) {

@@ -221,10 +221,29 @@ TEST(JpegDct, CornerCasesByVariant) {
         ASSERT_EQ(kroiDCTQuantInv8x8_JPEG_16s_C1(block, result, table), kroStatusOk);
         EXPECT_EQ(result[0], generic ? 0 : -512);  // 40000 saturates and then wraps in q0's columns, or wraps at once
         uint8_t dst[64];
+        ASSERT_EQ(kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(block, dst, 8, table), kroStatusOk);
+        EXPECT_EQ(dst[0], generic ? 128 : variant == 6 ? 255 : 0);
         std::fill_n(table, 64, 129);
         block[0] = -2048;
         ASSERT_EQ(kroiDCTQuantInv8x8LS_1x1_JPEG_16s8u_C1R(block, dst, 8, table), kroStatusOk);
         EXPECT_EQ(dst[63], generic ? 0 : 255);
+    });
+}
+
+// Blocks with a single coefficient, which may take a shorter way.
+TEST(JpegDct, SingleCoefficientsGiveTheirTransform) {
+    uint16_t ones[64];
+    std::fill_n(ones, 64, 1);
+    forEachVariant([&](int) {
+        for (int c = -4200; c < 4200; c++)
+            for (const int k : {0, (c & 63)}) {
+                int16_t block[64] = {}, samples[64];
+                uint8_t dst[64];
+                block[k] = c;
+                ASSERT_EQ(kroiDCTQuantInv8x8_JPEG_16s_C1(block, samples, ones), kroStatusOk);
+                ASSERT_EQ(kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(block, dst, 8, ones), kroStatusOk);
+                for (int i = 0; i < 64; i++) ASSERT_EQ(dst[i], std::clamp(samples[i] + 128, 0, 255)) << k << ": " << c;
+            }
     });
 }
 
