@@ -1,4 +1,5 @@
-// Five wavelet levels over a 2048 x 2048 tile. OpenJPEG's part is what they add to the time of a blank picture.
+// Five wavelet levels over a tile of 2048 x 2048, and one over a small tile. OpenJPEG's functions for a tile are timed
+// inside its codec.
 #include <benchmark/benchmark.h>
 #include <kro/kro.h>
 
@@ -6,45 +7,53 @@
 
 #include "../tests/support/openjpeg.h"
 
+static double seconds;
+
+// The linker sends the codec's calls here.
+#define TIMED(name)                                                                                 \
+    extern "C" int __real_##name(void *codec, void *tile, uint32_t levels);                         \
+    extern "C" int __wrap_##name(void *codec, void *tile, uint32_t levels) {                        \
+        const auto start = std::chrono::steady_clock::now();                                        \
+        const int r = __real_##name(codec, tile, levels);                                           \
+        seconds += std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count(); \
+        return r;                                                                                   \
+    }
+TIMED(opj_dwt_encode)
+TIMED(opj_dwt_encode_real)
+TIMED(opj_dwt_decode)
+TIMED(opj_dwt_decode_real)
+
 namespace {
 
-constexpr int kSize = 2048, kLevels = 5;
-
-template <class F>
-double seconds(F f) {
-    const auto start = std::chrono::steady_clock::now();
-    f();
-    return std::chrono::duration<double>(std::chrono::steady_clock::now() - start).count();
-}
+struct Tile {
+    int size, levels;
+};
+constexpr Tile kLarge = {2048, 5}, kSmall = {32, 1};
 
 template <class T>
 using Transform = KroStatus(KRO_CALL *)(T *, int32_t, const ImageRect *, uint8_t *);
 
 template <class T>
-void tile(benchmark::State &state, Transform<T> transform) {
-    static T image[kSize * kSize];
-    static uint8_t buffer[(kSize + 8) * sizeof(T)];
+void tile(benchmark::State &state, Transform<T> transform, Tile tile = kLarge) {
+    static T image[kLarge.size * kLarge.size];
+    static uint8_t buffer[(kLarge.size + 8) * sizeof(T)];
     for (auto _ : state)
-        for (int size = kSize, i = 0; i < kLevels; size /= 2, i++) {
+        for (int size = tile.size, i = 0; i < tile.levels; size /= 2, i++) {
             const ImageRect rect = {0, 0, size, size};
-            transform(image, kSize * sizeof(T), &rect, buffer);
+            transform(image, tile.size * sizeof(T), &rect, buffer);
         }
 }
 
-void openJpeg(benchmark::State &state, bool forward, bool irreversible) {
-    const openjpeg::Picture blank = {0, 0, kSize, kSize, {std::vector<int32_t>(kSize * kSize)}};
-    openjpeg::File files[2];
-    for (int i = 0; i < 2; i++) files[i] = openjpeg::encode(blank, 8, i * kLevels, irreversible);
+void openJpeg(benchmark::State &state, bool forward, bool irreversible, Tile tile = kLarge) {
+    const openjpeg::Picture blank = {0, 0, tile.size, tile.size, {std::vector<int32_t>(tile.size * tile.size)}};
+    openjpeg::File file = openjpeg::encode(blank, 8, tile.levels, irreversible);
     for (auto _ : state) {
-        double time[2];
-        for (int i = 0; i < 2; i++)
-            time[i] = seconds([&] {
-                if (forward)
-                    openjpeg::encode(blank, 8, i * kLevels, irreversible);
-                else
-                    openjpeg::decode(files[i], 0);
-            });
-        state.SetIterationTime(std::max(time[1] - time[0], 1e-9));
+        seconds = 0;
+        if (forward)
+            openjpeg::encode(blank, 8, tile.levels, irreversible);
+        else
+            openjpeg::decode(file, 0);
+        state.SetIterationTime(seconds);
     }
 }
 
@@ -64,6 +73,8 @@ const auto kBenchmarks = [] {
     add("Inverse97/kro", [](auto &state) { tile<int32_t>(state, kroiWTInv_D97_JPEG2K_32s_C1IR); });
     add("Inverse97/kro-16s", [](auto &state) { tile<int16_t>(state, kroiWTInv_D97_JPEG2K_16s_C1IR); });
     add("Inverse97/openjpeg", [](auto &state) { openJpeg(state, false, true); })->UseManualTime();
+    add("Inverse97_32x32/kro", [](auto &state) { tile<int32_t>(state, kroiWTInv_D97_JPEG2K_32s_C1IR, kSmall); });
+    add("Inverse97_32x32/openjpeg", [](auto &state) { openJpeg(state, false, true, kSmall); })->UseManualTime();
     return 0;
 }();
 
