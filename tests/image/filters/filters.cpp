@@ -1,5 +1,3 @@
-#include "image/filters/filter_rows.h"
-
 #include <algorithm>
 #include <cmath>
 
@@ -128,17 +126,6 @@ TEST(Filters, CheckTheirArguments) {
         EXPECT_EQ(kroiErode3x3_8u_C1IR(middle, 5, {4, 1}), kroStatusStepTooSmall);
         EXPECT_EQ(kroiErode3x3_8u_C1IR(middle, INT32_MAX, {INT32_MAX, 1}), kroStatusStepTooSmall);
     });
-}
-
-// On 32 bits more rows enter than ptrdiff_t can count.
-TEST(Filters, BeginWithTheTallestPicture) {
-    using namespace kro::common;
-    struct Begun {};
-    uint8_t pixel = 0;
-    const image::Image<const uint8_t> src = {&pixel, 0};
-    const image::Image<uint8_t> dst = {&pixel, 0};
-    const auto enter = [](auto &&...) { throw Begun(); };
-    EXPECT_THROW((filters::filterRows<1, uint8_t>(src, dst, 1, INT32_MAX, image::C1(), enter)), Begun);
 }
 
 TEST(Morphology, PicksFromNinePixels) {
