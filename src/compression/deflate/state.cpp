@@ -51,6 +51,7 @@ void reset(Encoder &s) {
     s.inputBytes = 0;
     s.pendingInput = 0;
     s.stage = kBetweenBlocks;
+    s.blockType = kroHuffModeFixed;
     s.sourceLeft = s.bitsAtBlockEnd = 0;
     s.huffMode = kNoMode;
     s.queueStart = s.queueEnd = s.bitCount = 0;
