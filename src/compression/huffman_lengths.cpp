@@ -1,4 +1,4 @@
-// Huffman's algorithm within the array of frequencies: each merged node takes the place of one of its halves.
+// Huffman's algorithm within the array of frequencies.
 #include "compression/huffman_lengths.h"
 
 #include <utility>
@@ -34,23 +34,29 @@ void sortByFrequency(SymbolFreq *f, int count) {
 }
 
 int buildCodeLengths(SymbolFreq *f, int count, uint32_t *lengths) {
-    // Merges the two lightest nodes, again and again. The merged node goes by the second one's symbol, and the first
-    // one keeps that as its link.
+    // Merges the two lightest nodes, again and again. Merged nodes arise in ascending order, so that the lightest one is
+    // always the next symbol or the next merged node. Node k takes the place of frequency k, which is used by then.
+    // Where a node or a symbol is merged, its frequency or length gives way to its parent's number.
+    int symbol = 0, node = 0;
+    const auto takeLightest = [&](int parent) {
+        if (node == parent || (symbol < count && f[symbol].freq <= f[node].freq)) {
+            lengths[f[symbol].symbol] = parent;
+            return f[symbol++].freq;
+        }
+        return std::exchange(f[node++].freq, parent);
+    };
     for (int k = 0; k < count - 1; k++) {
-        const SymbolFreq merged = {f[k + 1].symbol, f[k].freq + f[k + 1].freq};
-        int i = k + 2;
-        for (; i < count && f[i].freq <= merged.freq; i++) f[i - 1] = f[i];
-        f[i - 1] = merged;
-        f[k].freq = merged.symbol;
+        const uint32_t freq = takeLightest(k);
+        f[k].freq = freq + takeLightest(k);
     }
-    // Splits them again from the root: both halves are one bit longer than the whole, the lightest ones last.
-    uint32_t length = 0;
-    lengths[f[count - 1].symbol] = 0;
-    for (int k = count - 2; k >= 0; k--) {
-        length = lengths[f[k].freq] + 1;
-        lengths[f[k].freq] = lengths[f[k].symbol] = length;
+    // From the root on, every code is a bit longer than its parent's.
+    f[count - 2].freq = 0;
+    for (int k = count - 3; k >= 0; k--) f[k].freq = f[f[k].freq].freq + 1;
+    for (int i = 0; i < count; i++) {
+        uint32_t &length = lengths[f[i].symbol];
+        length = f[length].freq + 1;
     }
-    return static_cast<int>(length);
+    return static_cast<int>(lengths[f[0].symbol]);
 }
 
 }  // namespace kro::compression
