@@ -88,7 +88,7 @@ class LZ77Search {
     static constexpr size_t kTail = level == 2 ? 3 : 2;  // bytes at the end that no match reaches
     static constexpr int kCandidates = level == 0 ? 1 : level == 1 ? 16 : 512;
 
-    uint32_t position(size_t i) const { return s.inputPosition + static_cast<uint32_t>(i); }
+    uint32_t position(size_t i) const { return static_cast<uint32_t>(s.inputPosition + i); }
 
     uint32_t hashAt(size_t i) const {
         const uint8_t *const p = src + i;
@@ -103,7 +103,8 @@ class LZ77Search {
         const int max = left < kMaxMatch ? static_cast<int>(left) : kMaxMatch;
         const uint32_t here = position(i);
         // The first gap that is too wide. A full flush never refers to the first byte.
-        const uint32_t tooFar = fullFlush && here < kWindowSize ? here - (here > 0) : kWindowSize - 1;
+        const uint32_t before = here - static_cast<uint32_t>(s.windowStart);
+        const uint32_t tooFar = fullFlush && before < kWindowSize ? before - (before > 0) : kWindowSize - 1;
         if (gap >= tooFar || max < kMinMatch || max <= least) return best;
 
         // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
@@ -149,8 +150,8 @@ constexpr size_t kWindowRoom = sizeof(Encoder::window) - kMaxMatch;  // the star
 // Keeps the last bytes of what was searched.
 void remember(Encoder &s, const uint8_t *src, size_t n) {
     const size_t used = addToWindow(s.window, kWindowRoom, s.inputPosition - s.windowStart, src, n);
-    s.inputPosition += static_cast<uint32_t>(n);
-    s.windowStart = s.inputPosition - static_cast<uint32_t>(used);
+    s.inputPosition += n;
+    s.windowStart = s.inputPosition - used;
 }
 
 }  // namespace
@@ -199,10 +200,12 @@ KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ
     const size_t n = s.level == 0   ? LZ77Search<0>(s, src, length, fullFlush).run(pairs, end)
                      : s.level == 1 ? LZ77Search<1>(s, src, length, fullFlush).run(pairs, end)
                                     : LZ77Search<2>(s, src, length, fullFlush).run(pairs, end);
-    if (fullFlush)
+    if (fullFlush) {
+        s.inputPosition += n;
         clearHistory(s);
-    else
+    } else {
         remember(s, src, n);
+    }
 
     const int32_t consumed = static_cast<int32_t>(n);
     if (s.checksumKind == kroChecksumAdler32) Adler32Update(src, consumed, &s.checksum);

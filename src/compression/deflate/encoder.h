@@ -23,8 +23,8 @@ struct Encoder : LZ77State {
     uint32_t checksum, inputBytes;  // of all that was searched
     int32_t pendingInput;           // source bytes that the last search left
 
-    // The search. Positions count the source's bytes modulo 2^32.
-    uint32_t inputPosition, windowStart;  // of the next byte, and of the first one in the window
+    // The search. The tables hold positions modulo 2^32.
+    uint64_t inputPosition, windowStart;  // of the next byte, and of the first one in the window
     uint32_t hashHeads[32768];            // the last position of each hash
     uint32_t chainLinks[32768];           // by position: the two before it with the same hash, the nearer one higher
     uint8_t window[65536];
@@ -52,10 +52,17 @@ struct Encoder : LZ77State {
     LZ77Pair ownPairs[kEncoderPairs];
 };
 
-// Forgets the source so far: nothing matches it any more.
-inline void clearHistory(Encoder &s) {
-    s.inputPosition = s.windowStart = 0;
+inline void clearHashHeads(Encoder &s) {
+    s.inputPosition = 0;
     for (uint32_t &head : s.hashHeads) head = -static_cast<uint32_t>(kWindowSize);
+}
+
+// Forgets the source so far: the next position is too far from all others. The table holds 32 bits of each, so that it
+// must be cleared every 4 GB.
+inline void clearHistory(Encoder &s) {
+    s.inputPosition += kWindowSize;
+    if (s.inputPosition > UINT32_MAX) clearHashHeads(s);
+    s.windowStart = s.inputPosition;
 }
 
 }  // namespace kro::KRO_VARIANT::deflate

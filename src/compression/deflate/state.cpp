@@ -65,6 +65,7 @@ void init(Encoder &s, int32_t level, int32_t checksumKind) {
     s.level = level == 0 || level == 2 ? level : 1;
     s.checksumKind = checksumKind;
     s.isAnnounced = false;
+    clearHashHeads(s);
     reset(s);
 }
 

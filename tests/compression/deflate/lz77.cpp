@@ -476,9 +476,18 @@ TEST(LZ77Encoder, MoreThanFourGigabytes) {
             for (int i = 0; i < 3; i++) ASSERT_EQ(search(data, 0, s.get()), search(data, 0, late.get()));
 
             // Everything was last seen exactly so long ago.
+            const Bytes ten(10, 'a');
+            const auto expected = search(ten, 0, newEncoder(level).get());
             for (uint32_t &head : record.hashHeads) head = record.inputPosition;
-            const Bytes label = fromText("label label");
-            ASSERT_EQ(search(label, 0, late.get()), search(label, 0, newEncoder(level).get()));
+            ASSERT_EQ(search(ten, 0, late.get()), expected);
+
+            // Nothing reaches behind a reset or a full flush, where it would find the same letters.
+            std::memset(record.chainLinks, 'a', sizeof record.chainLinks);
+            for (uint32_t &head : record.hashHeads) head = record.inputPosition + 20000;
+            krosEncodeLZ77Reset_8u(late.get());
+            ASSERT_EQ(search(ten, kroFlushNone, late.get()), expected);
+            search(ten, kroFlushFull, late.get());
+            ASSERT_EQ(search(ten, kroFlushNone, late.get()), expected);
         }
     });
 }
