@@ -6,6 +6,7 @@
 #include <libdeflate.h>
 #include <zlib.h>
 
+#include <algorithm>
 #include <fstream>
 #include <iterator>
 #include <random>
@@ -47,10 +48,10 @@ Bytes readProgram() {
     return Bytes(std::istreambuf_iterator<char>(file), {});
 }
 
-Bytes encode(const Bytes &data, int level) {
-    Bytes stream(data.size() + data.size() / 8 + 1000);
-    LZ77State *s;
-    krosEncodeLZ77InitAlloc_8u(level, kroChecksumNone, &s);
+size_t roomFor(const Bytes &data) { return data.size() + data.size() / 8 + 1000; }
+
+// Returns the stream's size.
+size_t encodeWith(LZ77State *s, const Bytes &data, Bytes &stream) {
     LZ77Pair *pairs;
     int32_t position, slots, left = data.size(), room = stream.size();
     krosEncodeLZ77GetPairs_8u(&pairs, &position, &slots, s);
@@ -72,21 +73,34 @@ Bytes encode(const Bytes &data, int level) {
                      ? krosEncodeLZ77FixedHuff_8u(&block, &count, &dst, &room, kroFlushFinish, s)
                      : krosEncodeLZ77DynamicHuff_8u(&block, &count, &dst, &room, kroFlushFinish, s);
     } while (status == kroStatusOk);
+    return dst - stream.data();
+}
+
+Bytes encode(const Bytes &data, int level) {
+    Bytes stream(roomFor(data));
+    LZ77State *s;
+    krosEncodeLZ77InitAlloc_8u(level, kroChecksumNone, &s);
+    stream.resize(encodeWith(s, data, stream));
     krosLZ77Free_8u(s);
-    stream.resize(dst - stream.data());
     return stream;
 }
 
-Bytes zlibEncode(const Bytes &data, int level) {
-    Bytes stream(data.size() + data.size() / 8 + 1000);
-    z_stream z{};
-    deflateInit2(&z, level, Z_DEFLATED, -15, 8, Z_DEFAULT_STRATEGY);
+void zlibInit(z_stream &z, int level) { deflateInit2(&z, level, Z_DEFLATED, -15, 8, Z_DEFAULT_STRATEGY); }
+
+size_t zlibEncodeWith(z_stream &z, const Bytes &data, Bytes &stream) {
     z.next_in = const_cast<uint8_t *>(data.data());
     z.avail_in = data.size();
     z.next_out = stream.data();
     z.avail_out = stream.size();
     deflate(&z, Z_FINISH);
-    stream.resize(z.total_out);
+    return z.total_out;
+}
+
+Bytes zlibEncode(const Bytes &data, int level) {
+    Bytes stream(roomFor(data));
+    z_stream z{};
+    zlibInit(z, level);
+    stream.resize(zlibEncodeWith(z, data, stream));
     deflateEnd(&z);
     return stream;
 }
@@ -156,6 +170,30 @@ void add(const std::string &name, size_t bytes, F f) {
     });
 }
 
+// A few bytes, again and again with the same state
+void addSmall(const std::string &kind, const Bytes &data, int level, int peerLevel) {
+    const auto encoder = [&](const std::string &name, auto encode) {
+        add("Encode" + std::to_string(level) + "_small_" + kind + "/" + name, data.size(),
+            [=, stream = Bytes(roomFor(data))](benchmark::State &) mutable { encode(data, stream); });
+    };
+    LZ77State *s;
+    krosEncodeLZ77InitAlloc_8u(level, kroChecksumNone, &s);
+    encoder("kro", [=](const Bytes &data, Bytes &stream) {
+        krosEncodeLZ77Reset_8u(s);
+        encodeWith(s, data, stream);
+    });
+    auto *const z = new z_stream{};
+    zlibInit(*z, peerLevel);
+    encoder("zlib" + std::to_string(peerLevel), [=](const Bytes &data, Bytes &stream) {
+        deflateReset(z);
+        zlibEncodeWith(*z, data, stream);
+    });
+    auto *const c = libdeflate_alloc_compressor(peerLevel);
+    encoder("libdeflate" + std::to_string(peerLevel), [=](const Bytes &data, Bytes &stream) {
+        libdeflate_deflate_compress(c, data.data(), data.size(), stream.data(), stream.size());
+    });
+}
+
 const auto kBenchmarks = [] {
     const std::pair<const char *, Bytes> samples[] = {
         {"text", makeText()}, {"program", readProgram()}, {"picture", makePicture()}};
@@ -183,6 +221,11 @@ const auto kBenchmarks = [] {
         decoder("Decode" + suffix + "zlib", zlibDecode);
         decoder("Decode" + suffix + "libdeflate", libdeflateDecode);
     }
+    Bytes text = makeText(), noise(1000);
+    text.resize(100);
+    std::generate(noise.begin(), noise.end(), std::mt19937(1));
+    addSmall("text", text, 1, 4);
+    addSmall("noise", noise, 0, 1);
     return 0;
 }();
 

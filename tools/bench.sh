@@ -11,7 +11,7 @@ tools/test.sh benchmarks
 declare -A filters=(
     [resize]='^(Nearest|Linear|Cubic|Lanczos|Super|Antialias).*/C3/(1.500|0.700|0.200)/|[0-9]x[0-9]'
     [warp]='(Rotate30|Perspective)(Nearest|Linear|Lagrange)_C3'
-    [lz77]='_(text|program)/'
+    [lz77]='_(text|program|small_.*)/'
 )
 
 [ $# -gt 0 ] || set -- $(cd build/bench && ls -d bench_* | sed s/bench_//)
