@@ -171,6 +171,14 @@ TEST(Scaling, InfinitiesStayWhereTheyAre) {
     });
 }
 
+// All weights belong to taps outside the image, or nearly all of millions.
+TEST(Scaling, TapsFarOutsideTheImage) {
+    forEachVariant([](int q) {
+        for (const Axis &x : {Axis{1, 1, -2000}, {1, 1, 2000}, {1, 1e6, -5e5}})
+            EXPECT_EQ(resize<uint8_t>(q, kroInterCubicB05C03, Values(100, 200), 100, x), Values{200}) << x.scale;
+    });
+}
+
 TEST(Scaling, BoxesFarLargerThanTheImage) {
     forEachVariant([](int q) {
         const Axis far = {1, 1e9, -5e8};
@@ -200,19 +208,6 @@ std::vector<uint8_t> resizeBytes(const std::vector<uint8_t> &line, bool isColumn
 }
 
 }  // namespace
-
-// Nearly all weights belong to taps outside the image, or all of them.
-TEST(Scaling, TapsFarOutsideTheImage) {
-    forEachVariant([](int q) {
-        for (int method : {kroInterCubicCatmullRom, kroInterLanczos})
-            EXPECT_EQ(resizeBytes(std::vector<uint8_t>(100, 200), false, 1, 1. / (1 << 21), 0.5,
-                                  method | kroInterAntialias)[0],
-                      200)
-                << "method " << method;
-        for (double shift : {-2000, 2000})
-            EXPECT_EQ(resize<uint8_t>(q, kroInterLinear, Values(20, 200), 20, {1, 1, shift}), Values{200});
-    });
-}
 
 TEST(Scaling, BytesNextToAHalf) {
     const struct {
