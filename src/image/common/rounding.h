@@ -1,5 +1,6 @@
 // The ways from a sum to a sample, as parameters of the kernels. toSample() serves every type: whole numbers saturate,
-// floats are stored as they are. round() makes whole numbers of eight sums.
+// floats are stored as they are. round() makes whole numbers of eight sums. (Filters have whole sums, which only
+// saturate, and division rounds as the caller's mode says: they have conversions of their own.)
 #pragma once
 
 #include "simd/floats.h"

@@ -13,12 +13,12 @@ struct AntialiasColumns {
     const int32_t *first;  // the pixel of the strip where a column's taps begin; border columns have some outside
     const int32_t *start;  // the sample of the strip from which on as many taps exist
     const float *weight;
-    int slots;
+    int weightRoom;
 
     // The samples of n columns from i on, within a group, out of their first taps.
     template <Order order, int C, int n>
     [[gnu::always_inline]] auto sum(ptrdiff_t i, ptrdiff_t count) const {
-        const float *in[n], *w = weightsOf(weight, slots, i);
+        const float *in[n], *w = weightsOf(weight, weightRoom, i);
         for (int j = 0; j < n; j++) in[j] = strip + ptrdiff_t{8} * start[i + j];
         return weigh<order, n * C>([&](ptrdiff_t k, int s) { return load<Float8>(in[s / C] + 8 * (C * k + s % C)); },
                                    [&](ptrdiff_t k, int s) { return w[8 * k + s / C]; }, count);
@@ -47,12 +47,12 @@ struct AntialiasColumns {
     template <int C>
     [[gnu::noinline]] void filterBorder(ptrdiff_t begin, ptrdiff_t end, float *const *out) const {
         for (ptrdiff_t i = begin; i < end; i++) {
-            const float *w = weightsOf(weight, slots, i);
+            const float *w = weightsOf(weight, weightRoom, i);
             const auto sums = weigh<Order::exact, C>(
                 [&](int k, int c) {
                     return load<Float8>(strip + ptrdiff_t{8} * (C * clamp(first[i] + k, 0, pixels - 1) + c));
                 },
-                [&](ptrdiff_t k, int) { return w[8 * k]; }, slots);
+                [&](ptrdiff_t k, int) { return w[8 * k]; }, weightRoom);
             for (int c = 0; c < C; c++) {
                 float values[8];
                 store(values, narrow(sums.v[c]));
@@ -66,15 +66,15 @@ using AntialiasRing = RowRing<float, 8>;
 
 // Destination rows of `count` samples out of filtered source rows. `weight` and `rows` have room for the taps of one.
 template <class FilterRows>
-void makeRows(const AntialiasAxis &y, AntialiasRing ring, int kept, FilterRows filterRows, float *weight,
+void makeRows(const AntialiasAxis &y, AntialiasRing ring, int keptRows, FilterRows filterRows, float *weight,
               const float **rows, ptrdiff_t count, Image<uint8_t> dst) {
     const auto inner = combineRows<kInnerTaps, AntialiasRounding, uint8_t>;
     const auto border = combineRows<kBorderTaps, AntialiasRounding, uint8_t>;
     // Eight samples are read at a time, past the end of a row.
-    for (int k = 0; k < ring.slots(kept); k++) store(ring.row(k) + count, Float8{});
+    for (int k = 0; k < ring.slots(keptRows); k++) store(ring.row(k) + count, Float8{});
     for (int i = 0; i < y.count; i++) {
         const auto window = BuildAntialiasTaps(y, i, weight, 1);
-        const int first = clamp(window.first, 0, y.size - kept);
+        const int first = clamp(window.first, 0, y.size - keptRows);
         ring.moveTo(first, filterRows);
         if (y.isInner(window))
             ring.list(first, rows);
@@ -94,23 +94,23 @@ KroStatus ResizeAntialiasKernel8u(Image<const uint8_t> src, Image<uint8_t> dst, 
     float *weight, *lineWeight, *strip, *lines;
     const float **rows;
     const int left = x.firstPixel(0), pixels = x.firstPixel(x.count - 1) + least(x.taps, x.size) - left;
-    if (!work.arrays(start, padded, weight, uint64_t(padded) * x.slots, lineWeight, y.slots, strip,
-                     uint64_t(pixels) * C * 8, lines, uint64_t(length) * AntialiasRing::slots(keptRows), rows, y.slots,
-                     first, n))
+    if (!work.arrays(start, padded, weight, uint64_t(padded) * x.weightRoom, lineWeight, y.weightRoom, strip,
+                     uint64_t(pixels) * C * 8, lines, uint64_t(length) * AntialiasRing::slots(keptRows), rows,
+                     y.weightRoom, first, n))
         return kroStatusNoMemory;
     InnerColumns inner;
     for (ptrdiff_t i = 0; i < n; i++) {
-        const auto window = BuildAntialiasTaps(x, i, weightsOf(weight, x.slots, i), 8);
+        const auto window = BuildAntialiasTaps(x, i, weightsOf(weight, x.weightRoom, i), 8);
         first[i] = window.first - left;
         start[i] = C * clamp(first[i], 0, pixels - least(x.taps, x.size));
         inner.note(i, {window.first, window.count, !x.isInner(window)});
     }
     for (ptrdiff_t i = n; i < padded; i++) {  // the rest of the last group
         start[i] = 0;
-        for (ptrdiff_t k = 0; k < x.slots; k++) weightsOf(weight, x.slots, i)[8 * k] = 0;
+        for (ptrdiff_t k = 0; k < x.weightRoom; k++) weightsOf(weight, x.weightRoom, i)[8 * k] = 0;
     }
 
-    const AntialiasColumns columns{strip, pixels, first, start, weight, x.slots};
+    const AntialiasColumns columns{strip, pixels, first, start, weight, x.weightRoom};
     const AntialiasRing ring(lines, length, keptRows);
     const auto filterRows = [&](int line) {
         const uint8_t *from[8];

@@ -98,34 +98,35 @@ KroStatus ResizeAntialiasKernel(const ResizeCall &call) {
     const int radius = curveRadius(call.interpolation);
     const AntialiasAxis x(xAxis(call), curve, radius), y(yAxis(call), curve, radius);
     const int64_t length = int64_t{channels} * x.count;
-    const int kept = least(y.slots, y.size);
+    const int keptRows = least(y.weightRoom, y.size);
     Window *columns;
     F *columnWeights, *rowWeights, *lines, *sums;
     const F **rows;
     WorkBuffer work(call.pBuffer, call.bufferSize);
-    if (!work.arrays(columns, x.count, columnWeights, uint64_t(x.count) * x.slots, rowWeights, y.slots, lines,
-                     uint64_t(length) * kept, sums, length, rows, y.slots))
+    if (!work.arrays(columns, x.count, columnWeights, uint64_t(x.count) * x.weightRoom, rowWeights, y.weightRoom, lines,
+                     uint64_t(length) * keptRows, sums, length, rows, y.weightRoom))
         return kroStatusNoMemory;
     for (ptrdiff_t i = 0; i < x.count; i++)
-        columns[i] = BuildAntialiasTaps(x, static_cast<int>(i), columnWeights + i * x.slots, 1);
+        columns[i] = BuildAntialiasTaps(x, static_cast<int>(i), columnWeights + i * x.weightRoom, 1);
 
     const Image<const T> src = source<T>(call);
     const Image<T> dst = destination<T>(call);
-    RowRing<F> ring(lines, length, kept);
+    RowRing<F> ring(lines, length, keptRows);
     const auto filterRow = [&](int line) {
         F *out = ring.row(line);
         for (ptrdiff_t i = 0; i < x.count; i++)
             for (int c = 0; c < channels; c++) {
-                const ColumnTaps<T, F> taps{src.row(line) + c, stride, x.size, columns[i], columnWeights + i * x.slots};
+                const ColumnTaps<T, F> taps{src.row(line) + c, stride, x.size, columns[i],
+                                            columnWeights + i * x.weightRoom};
                 *out++ = x.isInner(taps.window) && kVariant > 1
-                             ? ResizeAntialiasHorzInterior(taps, x.slots, channels)
-                             : static_cast<F>(borderColumnSum(taps, x.slots, channels));
+                             ? ResizeAntialiasHorzInterior(taps, x.weightRoom, channels)
+                             : static_cast<F>(borderColumnSum(taps, x.weightRoom, channels));
             }
     };
     ZeroBytes(sums, length * sizeof *sums);
     for (int j = 0; j < y.count; j++) {
         const Window window = BuildAntialiasTaps(y, j, rowWeights, 1);
-        ring.moveTo(clamp(window.first, 0, y.size - kept), filterRow);
+        ring.moveTo(clamp(window.first, 0, y.size - keptRows), filterRow);
         for (int k = 0; k < window.count; k++) rows[k] = ring.row(clamp(window.first + k, 0, y.size - 1));
         if (y.isInner(window) && kVariant > 1)
             ResizeAntialiasVertInterior(rows, rowWeights, window.count, sums, length);

@@ -64,8 +64,8 @@ Curve antialiasCurve(int32_t method) {
 class AntialiasAxis {
   public:
     const int size, count;  // as in the axis
-    const int taps;         // the most that a position has, where the image is large enough
-    const int slots;        // room for weights
+    const int taps;         // the most source pixels that a position depends on, where the image has as many
+    const int weightRoom;   // the most weights of a position: those far outside the image share one
 
     AntialiasAxis(const Axis &axis, Curve curve, int radius)
         : AntialiasAxis(axis, curve, axis.scale > 1 ? axis.scale : 1, radius) {}
@@ -88,7 +88,7 @@ class AntialiasAxis {
         : size(axis.size),
           count(axis.count),
           taps(2 * static_cast<int>(std::ceil(radius * stretch)) + 1),
-          slots(static_cast<int>(least<int64_t>(taps, int64_t{size} + 2 * kFarthest))),
+          weightRoom(static_cast<int>(least<int64_t>(taps, int64_t{size} + 2 * kFarthest))),
           axis(axis),
           curve(curve),
           stretch(stretch),
@@ -134,7 +134,7 @@ template <class F>
         }
     }
     for (int k = 0; k <= last - first; k++) weight[k * stride] = static_cast<F>(weight[k * stride] / total);
-    for (int k = last - first + 1; k < a.slots; k++) weight[k * stride] = 0;
+    for (int k = last - first + 1; k < a.weightRoom; k++) weight[k * stride] = 0;
     return {first, last - first + 1};
 }
 

@@ -7,15 +7,18 @@
 
 namespace kro::KRO_VARIANT::resize {
 
-struct BoxAxis {
-    // A box that covers less than this of an element leaves it out.
-    static constexpr double kLeastPart = 1e-7;
+// A box that covers less than this of an element leaves it out.
+constexpr double kLeastPart = 1e-7;
 
+// Positions that are whole numbers may come out as much beside them.
+constexpr double kRoundingError = 1e-10;
+
+struct BoxAxis {
     double origin, length;  // where the first box begins, and how long each is, in source elements
     int size, count;        // source elements, boxes
 
     // The element in which the first box begins, and the part of it that the box covers: 0 where it begins at the edge.
-    double firstElement() const { return std::floor(origin + 1e-10); }
+    double firstElement() const { return std::floor(origin + kRoundingError); }
     double firstPart() const {
         const double part = (1 - origin) + firstElement();
         return part - std::trunc(part);
@@ -40,15 +43,16 @@ struct Cover {
 class BoxWalk {
   public:
     explicit BoxWalk(const BoxAxis &axis) : length(axis.length), next(axis.firstElement()), part(axis.firstPart()) {
-        if (part > 1e-10) return;
+        if (part > kRoundingError) return;
+        // The box begins with whole elements: the one before them takes the first place, without weight.
         next--;
         part = 0;
     }
 
     Cover step() {
-        constexpr double least = BoxAxis::kLeastPart;
-        const double rest = length - part, whole = std::floor(part > 0 ? rest + least : rest), trail = rest - whole;
-        const Cover cover{next, whole, part > least ? part : 0, trail > least ? trail : 0};
+        const double rest = length - part, whole = std::floor(part > 0 ? rest + kLeastPart : rest),
+                     trail = rest - whole;
+        const Cover cover{next, whole, part > kLeastPart ? part : 0, trail > kLeastPart ? trail : 0};
         next += whole + 1;
         part = 1 - trail;
         return cover;

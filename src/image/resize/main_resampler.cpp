@@ -10,6 +10,18 @@ using namespace resize;
 
 namespace {
 
+// Cubics and Lanczos. In q0 sums are doubles, which no vectors speed up: there the plain kernels are as good.
+template <class L, class Rule>
+KroStatus interpolateBytes(const ResizeCall &call) {
+    if constexpr (kWide) {
+        return resizeThroughTable(call);
+    } else {
+        WorkBuffer work(call.pBuffer, call.bufferSize);
+        return resizeInterpolated<L, Rule>(source<uint8_t>(call), destination<uint8_t>(call), xAxis(call), yAxis(call),
+                                           weightBuilderOf(call.interpolation), work);
+    }
+}
+
 template <int C>
 KroStatus resizeBytes(const ResizeCall &call) {
     using L = Interleaved<C>;
@@ -21,16 +33,16 @@ KroStatus resizeBytes(const ResizeCall &call) {
         if (!takeGrid<C>(src, dst, across, down, false)) resizeNearest<L>(src, dst, x, y);
         return kroStatusOk;
     };
+    // Between four pixels linear interpolation is their mean. Super-sampling rounds it alike: halves up.
     const auto average = [&] {
         ResizeCall boxes = call;
         boxes.factorProduct = 0.25;
         return superSample(boxes);
     };
-    WorkBuffer work(call.pBuffer, call.bufferSize);
     switch (call.interpolation) {
         case kroInterNearest:
             return copy();
-        case kroInterLinear:
+        case kroInterLinear: {
             // Whole ratios are simpler. Where every position is the centre of a pixel, as at the factors 1, 1/3 and
             // 1/5, pixels are copied; where all lie between four, as at 1/2 and 1/4, these are averaged.
             if (across.fraction == 0 && down.fraction == 0) return copy();
@@ -38,20 +50,19 @@ KroStatus resizeBytes(const ResizeCall &call) {
                 if (x.scale == 2 && y.scale == 2) return average();
                 if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
             }
+            WorkBuffer work(call.pBuffer, call.bufferSize);
             return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
+        }
         case kroInterCubic:
         case kroInterCubicBSpline:
         case kroInterCubicCatmullRom:
         case kroInterCubicB05C03:
-            if constexpr (!kWide)
-                return resizeInterpolated<L, Cubic>(src, dst, x, y, weightBuilderOf(call.interpolation), work);
-            break;
+            return interpolateBytes<L, Cubic>(call);
         case kroInterLanczos:
-            if constexpr (!kWide) return resizeInterpolated<L, Lanczos>(src, dst, x, y, BuildLanczosWeights, work);
-            break;
+            return interpolateBytes<L, Lanczos>(call);
+        default:
+            return kroStatusOk;
     }
-    // Without vectors the plain kernels are as good, where results aren't the same anyway.
-    return resizeThroughTable(call);
 }
 
 }  // namespace

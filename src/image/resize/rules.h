@@ -1,6 +1,7 @@
-// The arithmetic of the methods, a pair of functions each: HorzRowKernel makes a value of a filtered row from the pixels
-// around a column, VertRowKernel a sample of the result from the same place of the filtered rows. sample(k) and
-// weight(k) read what belongs to tap k. Orders and roundings differ between variants, and so do results to the last bit.
+// The arithmetic of the methods, a pair of functions each: HorzRowKernel makes a value of a filtered row from the
+// pixels around a column, VertRowKernel a sample of the result from the same place of the filtered rows. sample(k) and
+// weight(k) read what belongs to tap k. Orders and roundings differ between variants, and so do results to the last
+// bit.
 #pragma once
 
 #include "image/resize/separable.h"

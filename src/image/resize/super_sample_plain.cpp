@@ -59,8 +59,8 @@ void forEachElement(const Cover &cover, int size, Add add) {
 
 // S is the type of the columns' sums and the results, V that in which boxSum(terms, count) adds up a box.
 template <class S, class V, class T, class BoxSum>
-KroStatus averageBoxes(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int pixelStride,
-                       int channels, double scale, BoxSum boxSum) {
+KroStatus averageOneByOne(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int pixelStride,
+                          int channels, double scale, BoxSum boxSum) {
     const int mostTerms = static_cast<int>(clamp<double>(x.length, 0, x.size + 2. * kSingleCopies)) + 3;
     const Buffer<Cover> boxes(x.count);
     const Buffer<V> terms(mostTerms);
@@ -163,7 +163,7 @@ template <class T>
 KroStatus ResizeSuperSampleInt(Image<const T> src, Image<T> dst, const BoxAxis &x, const BoxAxis &y, int pixelStride,
                                int channels, double scale) {
     if constexpr (std::is_integral_v<T>) {
-        return averageBoxes<double, double>(src, dst, x, y, pixelStride, channels, scale, addAll<double>);
+        return averageOneByOne<double, double>(src, dst, x, y, pixelStride, channels, scale, addAll<double>);
     } else {
         const auto hasKernel = [](const BoxAxis &axis) {
             return (axis.length == 2 || axis.length == 4 || axis.length == 8 || axis.length == 16) &&
@@ -175,9 +175,9 @@ KroStatus ResizeSuperSampleInt(Image<const T> src, Image<T> dst, const BoxAxis &
                                  scale);
             return kroStatusOk;
         }
-        return averageBoxes<float, Sum>(src, dst, x, y, pixelStride, channels, scale, [&](const Sum *terms, int count) {
-            return addColumns(terms, count, channels);
-        });
+        return averageOneByOne<float, Sum>(
+            src, dst, x, y, pixelStride, channels, scale,
+            [&](const Sum *terms, int count) { return addColumns(terms, count, channels); });
     }
 }
 
@@ -189,7 +189,7 @@ KroStatus ResizeSuperSample(Image<const T> src, Image<T> dst, const BoxAxis &x, 
     if (x.count < 1 || y.count < 1) return kroStatusOk;
     if (x.isWhole() && y.isWhole())
         return ResizeSuperSampleInt(src, dst, x.rounded(), y.rounded(), pixelStride, channels, scale);
-    return averageBoxes<float, Sum>(src, dst, x, y, pixelStride, channels, scale, addAll<Sum>);
+    return averageOneByOne<float, Sum>(src, dst, x, y, pixelStride, channels, scale, addAll<Sum>);
 }
 
 #define KRO_INSTANCE(T) \

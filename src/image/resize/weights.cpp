@@ -1,3 +1,5 @@
+// The weights of a position's taps by its fraction, the way from the tap before it: cubics have a formula, Lanczos a
+// table.
 #include "image/resize/weights.h"
 
 #include "image/resize/curves.h"
