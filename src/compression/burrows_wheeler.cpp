@@ -281,7 +281,8 @@ class SuffixSorter {
 };
 
 // Where the smallest of all rotations starts in a block that stands there twice, and a word's length on. The best one
-// so far is compared with the next: the greater one drops out, and with it those that start in what both have in common.
+// so far is compared with the next: the greater one drops out, and with it those that start in what both have in
+// common.
 int findLeastRotation(const uint8_t *twice, int length) {
     const auto wordAt = [=](int p) { return bigEndian(load<size_t>(twice + p)); };
     int best = 0;

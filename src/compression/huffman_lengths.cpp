@@ -34,8 +34,8 @@ void sortByFrequency(SymbolFreq *f, int count) {
 }
 
 int buildCodeLengths(SymbolFreq *f, int count, uint32_t *lengths) {
-    // Merges the two lightest nodes, again and again. Merged nodes arise in ascending order, so that the lightest one is
-    // always the next symbol or the next merged node. Node k takes the place of frequency k, which is used by then.
+    // Merges the two lightest nodes, again and again. Merged nodes arise in ascending order, so that the lightest one
+    // is always the next symbol or the next merged node. Node k takes the place of frequency k, which is used by then.
     // Where a node or a symbol is merged, its frequency or length gives way to its parent's number.
     int symbol = 0, node = 0;
     const auto takeLightest = [&](int parent) {

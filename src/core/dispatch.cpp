@@ -1,5 +1,5 @@
-// The choice of the variant, and the exported functions: each is a stub that jumps to where its domain's index points in
-// the function's table.
+// The choice of the variant, and the exported functions: each is a stub that jumps to where its domain's index points
+// in the function's table.
 #include "core/dispatch.h"
 
 #include "kro/kro.h"

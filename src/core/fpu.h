@@ -1,6 +1,6 @@
 // The floating-point units: what a double is, and the control and status words of the x87 unit and MXCSR. These belong
-// to the calling thread; setters return the word as it was, so that the caller can put it back. The MXCSR functions need
-// SSE.
+// to the calling thread; setters return the word as it was, so that the caller can put it back. The MXCSR functions
+// need SSE.
 #pragma once
 
 #include <cstdint>

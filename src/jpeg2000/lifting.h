@@ -289,8 +289,8 @@ void InvRow(const T *low, const T *high, T *dst, ptrdiff_t n, bool odd) {
 // One step down the columns takes three source rows of the halves b, a and b, starts a row of each half and moves those
 // under way on by a step. `done` has all its steps and is finished when b no longer needs it.
 template <class R, bool kMayOverlap = false, class T, class Done>
-[[gnu::always_inline]] inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b,
-                                           Done *done, ptrdiff_t n) {
+[[gnu::always_inline]] inline void liftOneStep(const T *x0, const T *x1, const T *x2, T *nextA, T *nextB, T *a, T *b,
+                                               Done *done, ptrdiff_t n) {
     applyToRows<R::step1, kMayOverlap>(nextA, n, x1, x0, x2);
     applyToRows<R::step2, kMayOverlap>(nextB, n, x0, a, nextA);
     applyToRows<R::step3, kMayOverlap>(a, n, a, b, nextB);
@@ -310,7 +310,7 @@ template <class R, bool kMayOverlap = false, class T, class Done>
 
 // The same for rules of two steps, where b needs no second call.
 template <class R, class T>
-inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, const T *a, T *b, ptrdiff_t n) {
+inline void liftOneStep(const T *x0, const T *x1, const T *x2, T *nextA, const T *a, T *b, ptrdiff_t n) {
     apply<R::step1>(nextA, n, x1, x0, x2);
     apply<R::lastStep>(b, n, x0, a, nextA);
 }
@@ -318,17 +318,19 @@ inline void ColLift(const T *x0, const T *x1, const T *x2, T *nextA, const T *a,
 // Lifts up to kStrip columns. in(p) is row p before, the rows beyond the ends included, out(p) row p after; they
 // may be the same. `aFirst` when row 0 belongs to half a.
 template <class R, class T, class In, class Out>
-void LiftColumns(In in, Out out, ptrdiff_t rows, bool aFirst, ptrdiff_t n) {
-    alignas(64) T spare[8][kStrip];  // for rows beyond the ends
+void liftColumns(In in, Out out, ptrdiff_t rows, bool aFirst, ptrdiff_t n) {
+    // Rows beyond the ends are lifted as far as those inside depend on them. At most eight are under way at a time, so
+    // that they can take turns. The ones that no step has started yet are read, but don't matter: they are 0.
+    alignas(64) T spare[8][kStrip];
     const auto at = [&](ptrdiff_t p) -> T * { return p < 0 || p >= rows ? spare[p & 7] : out(p); };
     if constexpr (R::kSteps == 2) {
         std::memset(at(-3 + aFirst), 0, n * sizeof(T));
         for (ptrdiff_t p = -1 + aFirst; p <= rows; p += 2)
-            ColLift<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 2), at(p - 1), n);
+            liftOneStep<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 2), at(p - 1), n);
     } else {
         for (ptrdiff_t p = -7; p < -4; p++) std::memset(at(p + aFirst), 0, n * sizeof(T));
         for (ptrdiff_t p = -3 + aFirst; p < rows + 3; p += 2)
-            ColLift<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 1), at(p - 2), at(p - 3), at(p - 4), n);
+            liftOneStep<R>(in(p - 1), in(p), in(p + 1), at(p), at(p - 1), at(p - 2), at(p - 3), at(p - 4), n);
         if constexpr (R::kFinishes)
             if ((rows + aFirst) % 2 == 0) apply<R::finish>(out(rows - 1), n, out(rows - 1));
     }

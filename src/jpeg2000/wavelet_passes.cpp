@@ -31,14 +31,14 @@ struct Columns {
     template <class T>
     static void forward(Plane<const T> src, Plane<T> low, Plane<T> high, ImageSize size, bool odd) {
         forEachStrip(size.width, [=](ptrdiff_t x, ptrdiff_t n) {
-            LiftColumns<Forward, T>(rowsOf(src, x), rowsOf(low, high, odd, x), ptrdiff_t{2} * size.height, odd, n);
+            liftColumns<Forward, T>(rowsOf(src, x), rowsOf(low, high, odd, x), ptrdiff_t{2} * size.height, odd, n);
         });
     }
 
     template <class T>
     static void inverse(Plane<const T> low, Plane<const T> high, Plane<T> dst, ImageSize size, bool odd) {
         forEachStrip(size.width, [=](ptrdiff_t x, ptrdiff_t n) {
-            LiftColumns<Inverse, T>(rowsOf(low, high, odd, x), rowsOf(dst, x), ptrdiff_t{2} * size.height, !odd, n);
+            liftColumns<Inverse, T>(rowsOf(low, high, odd, x), rowsOf(dst, x), ptrdiff_t{2} * size.height, !odd, n);
         });
     }
 };
@@ -154,8 +154,8 @@ struct FloatColumns97 {
             const auto in = rowsOf(src, x);
             const auto out = rowsOf(low, high, odd, x);
             for (ptrdiff_t p = 5 - odd; p < ptrdiff_t{2} * size.height; p += 2)
-                ColLift<ForwardFloat97<false>>(in(p - 1), in(p), in(p + 1), out(p), out(p - 1), out(p - 2), out(p - 3),
-                                               out(p - 4), n);
+                liftOneStep<ForwardFloat97<false>>(in(p - 1), in(p), in(p + 1), out(p), out(p - 1), out(p - 2),
+                                                   out(p - 3), out(p - 4), n);
         });
         Ends97<true>::finish({src}, {low}, {high}, size.height, odd, size.width);
     }
@@ -305,7 +305,7 @@ KRO_INVERSE_PASS(kroiWTInvCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
                             const T *pPrevHighRow, T *pHighRow, int32_t width) {                                  \
         const KroStatus status = checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pPrevHighRow, pHighRow); \
         if (status == kroStatusOk)                                                                                \
-            ColLift<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);          \
+            liftOneStep<Forward53<T>>(pSrcRow0, pSrcRow1, pSrcRow2, pHighRow, pPrevHighRow, pLowRow, width);      \
         return status;                                                                                            \
     }
 #define KRO_INVERSE_STEP_53(name, T)                                                                                  \
@@ -313,7 +313,7 @@ KRO_INVERSE_PASS(kroiWTInvCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
                             T *pDstEven, int32_t width) {                                                             \
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pDstOdd, pDstEven);       \
         if (status == kroStatusOk)                                                                                    \
-            ColLift<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);                \
+            liftOneStep<Inverse53<T>>(pSrcHigh0, pSrcLow, pSrcHigh1, pDstEven, pEvenPrev, pDstOdd, width);            \
         return status;                                                                                                \
     }
 
@@ -323,8 +323,8 @@ KRO_INVERSE_PASS(kroiWTInvCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
         const KroStatus status =                                                                                       \
             checkRows(width, pSrcRow0, pSrcRow1, pSrcRow2, pLowRow, pNextLowRow, pHighRow, pMidHighRow, pNextHighRow); \
         if (status == kroStatusOk)                                                                                     \
-            ColLift<Rule, kMayOverlap>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow, pLowRow,  \
-                                       pHighRow, width);                                                               \
+            liftOneStep<Rule, kMayOverlap>(pSrcRow0, pSrcRow1, pSrcRow2, pNextHighRow, pNextLowRow, pMidHighRow,       \
+                                           pLowRow, pHighRow, width);                                                  \
         return status;                                                                                                 \
     }
 #define KRO_INVERSE_STEP_97(name, T, Rule, kMayOverlap)                                                                \
@@ -333,8 +333,8 @@ KRO_INVERSE_PASS(kroiWTInvCol_D97_JPEG2K_32f_C1R, float, FloatColumns97)
         const KroStatus status = checkRows(width, pSrcLow, pSrcHigh0, pSrcHigh1, pEvenPrev, pOddPending, pEvenPending, \
                                            pOddNext, pEvenNext);                                                       \
         if (status == kroStatusOk)                                                                                     \
-            ColLift<Rule, kMayOverlap>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending, pOddPending,  \
-                                       pEvenPrev, width);                                                              \
+            liftOneStep<Rule, kMayOverlap>(pSrcHigh0, pSrcLow, pSrcHigh1, pEvenNext, pOddNext, pEvenPending,           \
+                                           pOddPending, pEvenPrev, width);                                             \
         return status;                                                                                                 \
     }
 

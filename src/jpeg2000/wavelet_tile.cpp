@@ -124,7 +124,7 @@ class Tile {
         const auto mirrored = [&](ptrdiff_t p) -> const T * {
             return p < 0 ? in(down.mirror(p)) : p < down.size ? in(p) : below[p - down.size];
         };
-        liftLines<R>(mirrored, out, down.odd, n, [&] { LiftColumns<R, T>(mirrored, out, down.size, aFirst, n); });
+        liftLines<R>(mirrored, out, down.odd, n, [&] { liftColumns<R, T>(mirrored, out, down.size, aFirst, n); });
     }
 
     // Runs lift() on n lines from in(p) to out(p), which may be the same. Where the start of a line follows a rule of

@@ -7,7 +7,8 @@
 
 namespace kro::KRO_VARIANT::deflate {
 
-// What is in progress. A block is, until its coder has returned its end: it may lack nothing but room for its last bytes.
+// What is in progress. A block is, until its coder has returned its end: it may lack nothing but room for its last
+// bytes.
 enum Stage : int32_t {
     kBetweenBlocks,
     kInBlock,

@@ -242,8 +242,8 @@ class DirectReader : BitReader {
 
 // For whole blocks of plain data. Without a length the data ends with a marker.
 //
-// Bytes come and go whole, so that `held.count` keeps its low three bits: from them and the limit follows how many bytes
-// it takes, and the new count.
+// Bytes come and go whole, so that `held.count` keeps its low three bits. How many bytes fit, and the new count, follow
+// from these and the window's size.
 template <bool hasLength>
 class FastReader {
   public:

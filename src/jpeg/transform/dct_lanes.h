@@ -390,8 +390,8 @@ inline void DCT8x8To4x4InvLS16s8u(const Block &b, uint8_t *dst, ptrdiff_t step) 
     store4Bytes(rowAt(dst, step, 3), _mm_srli_si128(means, 8));
 }
 
-// At a quarter of the width a row has two means. These are the weights for two rows: first the means of x, then those of
-// y. Inputs 2, 4 and 6 average to nothing.
+// At a quarter of the width a row has two means. These are the weights for two rows: first the means of x, then those
+// of y. Inputs 2, 4 and 6 average to nothing.
 constexpr RowWeights quarterWeights(const int (&x)[8], const int (&y)[8]) { return meanWeights(x, y, {0, 2, 3, 1}); }
 
 constexpr RowWeights kQuarterRow0 = quarterWeights({16384, 14846, 0, -5213, 0, 3483, 0, -2953}, {});

@@ -1,3 +1,5 @@
+// Single steps of the transforms and quantisers, on blocks, rows and regions of samples. The exported functions call
+// those that they need; the others are part of the library for other sample types.
 #include "jpeg/transform/routines.h"
 
 #include "core/arithmetic.h"

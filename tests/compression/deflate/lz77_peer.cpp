@@ -78,9 +78,9 @@ TEST(LZ77Peers, EncodedInAnyOrder) {
     });
 }
 
-// Whatever callers do in which order, the stream holds what the coders took, and ends once. Here they announce blocks and
-// select their types at any time, change pairs in their place, go on with another coder, without source or with another
-// flush, and try to write the trailer too early.
+// Whatever callers do in which order, the stream holds what the coders took, and ends once. Here they announce blocks
+// and select their types at any time, change pairs in their place, go on with another coder, without source or with
+// another flush, and try to write the trailer too early.
 TEST(LZ77Peers, NoOrderOfCallsLosesData) {
     forEachVariant([](int) {
         for (int i = 0; i < 300; i++) {
