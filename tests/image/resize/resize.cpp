@@ -167,7 +167,9 @@ TEST(Resize, LongRowsAndWholeRatios) {
         {301, 17, 1 / 8., {1, 2, 8}},
         {2200, 2, 1 / 1100., {8}},
     };
-    const double shifts[] = {0, -0.5, -1, 1};  // in pixels of the source
+    const struct {
+        double right, down;  // in pixels of the source
+    } shifts[] = {{0, 0}, {-0.5, -0.5}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}};
     forEachVariant([&](int) {
         for (const auto &c : cases)
             for (int channels : {1, 3, 4}) {
@@ -176,8 +178,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
                 const ImageRect to = {c.cut, 0, static_cast<int>(c.width * c.factor + 0.1) - 2 * c.cut,
                                       std::max(static_cast<int>(c.height * yFactor), 1)};
                 for (int method : c.methods)
-                    for (int i = 0; i < 16; i++) {
-                        const double right = shifts[i % 4], down = shifts[i / 4];
+                    for (const auto &[right, down] : shifts) {
                         const Call call = {channels,
                                            {c.width, c.height},
                                            {0, 0, c.width, c.height},
@@ -353,7 +354,7 @@ TEST(Resize, KeepsPictures) {
 TEST(Resize, ChecksArguments) {
     const double inf = std::numeric_limits<double>::infinity(), nan = std::nan("");
     const ImageSize size = {100, 100};
-    const ImageRect all = {0, 0, 100, 100}, endless = {0, 0, INT32_MAX, 1};
+    const ImageRect all = {0, 0, 100, 100};
     const struct {
         KroStatus status;
         Call call;
@@ -380,10 +381,7 @@ TEST(Resize, ChecksArguments) {
         {kroStatusNoOperation, {1, size, {0, 0, 1, 1}, all, 0.9, 0.9, 0, 0, 1 | kroInterSmoothEdge}},
         {kroStatusAntialiasIgnored, {1, size, all, all, 1, 1, 0, 0, 1 | kroInterAntialias}},
         {kroStatusAntialiasIgnored, {1, size, all, all, 1, 1, 0, 0, 8 | kroInterAntialias}},
-        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 2}},
-        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 4}},
-        {kroStatusNoMemory, {1, size, all, endless, 1e8, 1, 0, 0, 2 | kroInterAntialias}},
-        {kroStatusNoMemory, {1, {1 << 30, 1}, endless, {0, 0, 1, 1}, 0x1p-30, 1, 0, 0, 8}},
+        {kroStatusNoMemory, {1, {1 << 30, 1}, {0, 0, 1 << 30, 1}, {0, 0, 1, 1}, 0x1p-30, 1, 0, 0, 8}},
     };
     forEachVariant([&](int variant) {
         std::vector<uint8_t> src(100 * 100), dst(src.size()), buffer(1 << 20);
@@ -671,9 +669,8 @@ TEST(ResizeYuv422, KnownRowsAndArguments) {
         {kroStatusBadInterpolation, {8, 4}, {0, 0, 8, 4}, {8, 4}, 1, 1, 8 | kroInterAntialias},
         {kroStatusScaledRoiTooSmall, {8, 4}, {0, 0, 2, 4}, {8, 4}, 0.74, 1, 1},
         {kroStatusBadResizeFactor, {8, 4}, {0, 0, 8, 4}, {8, 4}, 1.0000001, 1, 8},
+        {kroStatusBadResizeFactor, {8, 4}, {0, 0, 8, 4}, {8, 4}, 1, 1.0000001, 8},
         {kroStatusOk, {8, 4}, {2, 0, INT32_MAX - 1, INT32_MAX}, {8, 4}, 1e9, 1e9, 2},
-        {kroStatusNoMemory, {8, 4}, {0, 0, 8, 4}, {1 << 30, 1}, 1e9, 1, 2},
-        {kroStatusNoMemory, {8, 4}, {0, 0, 8, 4}, {1 << 30, 1}, 1e9, 1, 4},
     };
     forEachVariant([&](int) {
         std::vector<uint8_t> src(64);

@@ -167,6 +167,8 @@ TEST(Scaling, InfinitiesStayWhereTheyAre) {
             for (int method : {kroInterLinear, kroInterLanczos, kroInterSuper})
                 for (double scale : {1.0, 1.5, 2.0}) check(method, {3, scale, 8.25});
             check(kroInterSuper, {3, 1.5, 1 - 1e-9});
+            const Values last = {1, 1, 1, picture[0]};  // one behind the last tap
+            EXPECT_EQ(resize<float>(q, kroInterLinear, last, 4, {1, 1, 0.75}, kSame, layout), Values{1});
         }
     });
 }
