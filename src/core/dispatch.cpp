@@ -2,6 +2,8 @@
 // in the function's table.
 #include "core/dispatch.h"
 
+#include <iterator>
+
 #include "kro/kro.h"
 
 namespace kro {
@@ -17,7 +19,8 @@ constexpr CpuFeatureMask kQ0 = kroCpuMMX | kroCpuSSE, kQ1 = kQ0 | kroCpuSSE2, kQ
                          kQ4 = kQ2 | kroCpuSSE41 | kroCpuSSE42 | kroCpuAES | kroCpuCLMUL | kroCpuSHA,
                          kQ5 = kQ4 | kroCpuAVX | kroCpuAvxOsEnabled | kroCpuRDRAND | kroCpuF16C,
                          kQ6 = kQ5 | kroCpuMOVBE | kroCpuAVX2Group | kroCpuADX | kroCpuRDSEED | kroCpuPREFETCHW;
-constexpr CpuFeatureMask kVariantLimits[kVariantCount] = {kQ0, kQ1, kQ2, kQ3, kQ4, kQ5, kQ6};
+constexpr CpuFeatureMask kVariantLimits[] = {kQ0, kQ1, kQ2, kQ3, kQ4, kQ5, kQ6};
+static_assert(std::size(kVariantLimits) == kVariantCount);
 
 }  // namespace
 

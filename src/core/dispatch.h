@@ -42,6 +42,8 @@ struct Domain {
     KroStatus DispatcherInit();
 };
 
+// exports.inc names the domain of each function: pixelDomain is for 16-bit pixels, imageDomain for filters, resizing
+// and warps.
 extern Domain interleaveDomain, pixelDomain, compressionDomain, imageDomain, jpegDomain, matrixDomain, splitJoinDomain,
     dvDomain;
 

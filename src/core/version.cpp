@@ -11,6 +11,7 @@ constexpr const char *kNames[2][kVariantCount + 1] = {
     {"kroJP Q0 (q0)", "kroJP SSE2 (q1)", "kroJP SSSE3 (q2)", "kroJP Lumo (q3)", "kroJP SSE4.1/4.2 (q4)",
      "kroJP AVX (q5)", "kroJP AVX2 (q6)", "kroJP SSE4.1/4.2 (q4)+"},
 };
+static_assert(kNames[0][kVariantCount] && kNames[1][kVariantCount]);
 
 template <int domain, int name>
 const LibVersionRecord *versionRecord() {

@@ -166,7 +166,7 @@ double dot(Elements<const double, Stride> row, Elements<double, Stride> x, ptrdi
         double lanes[2];
         addBlocks(lanes, product, from, to);
         if (kVariant < 5) return addInOrder(lanes[0] + lanes[1], product, from, to);
-        if (kVariant == 6 && pass == Pass::kBackward) return addInPairs(lanes[0], lanes[1], product, from, to);
+        if (KRO_AVX2 && pass == Pass::kBackward) return addInPairs(lanes[0], lanes[1], product, from, to);
         return addInPairs(lanes[0] + lanes[1], 0, product, from, to);
     }
 }

@@ -4,7 +4,7 @@ execute_process(COMMAND ${NM} -C ${OBJECTS} OUTPUT_VARIABLE symbols COMMAND_ERRO
 string(REPLACE ";" "," symbols "${symbols}")
 string(REGEX MATCHALL "[^\n]* [WVu] [^\n]*" weak "${symbols}")
 foreach(symbol ${weak})
-  if(NOT symbol MATCHES "kro::q[0-6]::")
+  if(NOT symbol MATCHES "kro::q[0-9]::")
     list(APPEND shared "${symbol}")
   endif()
 endforeach()

@@ -1,6 +1,7 @@
 // The ways from a sum to a sample, as parameters of the kernels. toSample() serves every type: whole numbers saturate,
-// floats are stored as they are. round() makes whole numbers of eight sums. (Filters have whole sums, which only
-// saturate, and division rounds as the caller's mode says: they have conversions of their own.)
+// floats are stored as they are. round() makes whole numbers of eight sums. Three families have conversions of their
+// own: filters, whose whole sums only saturate; division, which rounds as the caller's mode says; and linear resizing
+// of bytes, in whole numbers.
 #pragma once
 
 #include "simd/floats.h"

@@ -12,7 +12,9 @@ namespace kro::KRO_VARIANT::resize {
 // Processors multiply words by fractions of 2^15, a * weight / 32768, so a weight w / 16384 is kept as 2 * w. The
 // largest, 32768, fits a word only as a negative number: therefore all of them are negative.
 //
-// Every rounding takes halves up. Only therefore may low bits be cut off before the last one: they never decide it.
+// Every rounding takes halves up. Only therefore may low bits be cut off before the last one: they never decide it. The
+// same holds where linear resizing goes other ways: in LinearQ14 (rules.h), thinMeans (whole_ratios.h) and
+// super-sampling.
 struct LinearBytes {
     using Weight = int16_t;  // of the second of two samples
     using Value = int16_t;   // in filtered rows

@@ -1,4 +1,5 @@
-// The resamplers behind the exported functions. They serve more sample types and layouts than any export asks for.
+// The resamplers behind the exported functions. They serve more sample types and layouts than any export asks for. From
+// q4 on, linear resizing of 16u cuts fractions off, where others round.
 #pragma once
 
 #include <cstddef>

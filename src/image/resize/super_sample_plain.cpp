@@ -138,8 +138,8 @@ struct Block {
                 return addInHalves<Sum>(0, width / 4, [=](int k) { return column(4 * k + lane); });
             });
         }
-        if (width < 8 || (kVariant != 3 && kVariant != 6)) return addInTurn(column(0), 1, width, column);
-        if (width == 8 || kVariant == 6) return inHalves();
+        if (width < 8 || (kVariant != 3 && !KRO_AVX2)) return addInTurn(column(0), 1, width, column);
+        if (width == 8 || KRO_AVX2) return inHalves();
         const auto pair = [=](int k) { return column(2 * k) + column(2 * k + 1); };
         return (addInHalves<Sum>(0, 4, pair) + (pair(4) + pair(5) + pair(6))) + pair(7);
     }

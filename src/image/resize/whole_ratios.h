@@ -78,7 +78,7 @@ inline Vector thinPixels(const uint8_t *p, ptrdiff_t distance) {
     });
 }
 
-// The means of such pixels with their neighbours on the right and below.
+// The means of such pixels with their neighbours on the right and below, halves up.
 inline Vector thinMeans(const uint8_t *p, ptrdiff_t distance, ptrdiff_t step) {
     const auto sums = [&](const uint8_t *from) {
         const Vector pairs = ofLanes([&](int lane) {

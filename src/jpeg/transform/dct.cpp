@@ -90,11 +90,11 @@ KroStatus KRO_CALL kroiDCTQuantInv8x8LS_JPEG_16s8u_C1R(const int16_t *pSrc, uint
 #if KRO_SIMD
     if (isFlat(pSrc)) {
         const int product = load<int16_t>(pSrc) * load<int16_t>(pQuantInvTable);
-        storeFlat(kVariant == 6 ? saturate<int16_t>(product) : static_cast<int16_t>(product), pDst, dstStep, 128);
+        storeFlat(KRO_AVX2 ? saturate<int16_t>(product) : static_cast<int16_t>(product), pDst, dstStep, 128);
         return kroStatusOk;
     }
 #endif
-    Block b = dequantised(pSrc, pQuantInvTable, kVariant == 6);
+    Block b = dequantised(pSrc, pQuantInvTable, KRO_AVX2);
     DCT8x8Inv16s(b);
     storeSamples(b, pDst, dstStep, 128);
     return kroStatusOk;
