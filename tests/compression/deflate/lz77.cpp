@@ -209,19 +209,23 @@ TEST(LZ77Decoder, PairsExpandInAnyPieces) {
     });
 }
 
-// The distance may reach as far as there is history: a dictionary, then the output.
+// The distance may reach as far as there is history, but not beyond the format's 32768: a dictionary, then the output.
 TEST(LZ77Decoder, Dictionary) {
     forEachVariant([](int) {
-        const Bytes dictionary = fromText("0123456789");
-        for (const int distance : {1, 9, 10, 11}) {
-            const State s = newDecoder();
-            EXPECT_EQ(krosDecodeLZ77SetDictionary_8u(dictionary.data(), 10, s.get()), kroStatusOk);
-            const Pairs pairs = {{3, static_cast<uint16_t>(distance)}};
-            Source<LZ77Pair> src(pairs, 0, 1);
-            Room<uint8_t> dst(20);
-            const KroStatus status = krosDecodeLZ77_8u(&src.p, &src.left, &dst.p, &dst.left, 0, s.get());
-            ASSERT_EQ(status, distance > 10 ? kroStatusError : kroStatusOk) << distance;
-            if (!status) EXPECT_EQ(dst.memory[0], dictionary[10 - distance]);
+        Bytes dictionary(40000);
+        for (size_t i = 0; i < dictionary.size(); i++) dictionary[i] = i % 251;
+        for (const int size : {1, 10, 40000}) {
+            const int reach = std::min(size, 32768);
+            for (const int distance : {1, reach, reach + 1}) {
+                const State s = newDecoder();
+                EXPECT_EQ(krosDecodeLZ77SetDictionary_8u(dictionary.data(), size, s.get()), kroStatusOk);
+                const Pairs pairs = {{3, static_cast<uint16_t>(distance)}};
+                Source<LZ77Pair> src(pairs, 0, 1);
+                Room<uint8_t> dst(20);
+                const KroStatus status = krosDecodeLZ77_8u(&src.p, &src.left, &dst.p, &dst.left, 0, s.get());
+                ASSERT_EQ(status, distance > reach ? kroStatusError : kroStatusOk) << distance;
+                if (!status) EXPECT_EQ(dst.memory[0], dictionary[size - distance]);
+            }
         }
         const State s = newDecoder();
         EXPECT_EQ(krosDecodeLZ77SetDictionary_8u(dictionary.data(), 0, s.get()), kroStatusBadSize);
@@ -340,8 +344,11 @@ TEST(LZ77Decoder, CopyState) {
         int32_t position, length;
         for (const auto &[from, to] : {std::pair(s.get(), copy.get()), std::pair(copy.get(), s.get())}) {
             krosDecodeLZ77SetPairs_8u(few.p, 5, 100, copy.get());
+            krosDecodeLZ77GetPairs_8u(&pairs, &position, &length, from);
+            const uint16_t distance = pairs[99].distance = randomBetween(1, 32768);
             EXPECT_EQ(krosDecodeLZ77CopyState_8u(from, to), kroStatusOk);
             EXPECT_EQ(krosDecodeLZ77GetPairs_8u(&pairs, &position, &length, to), kroStatusOk);
+            EXPECT_EQ(pairs[99].distance, distance);
             EXPECT_EQ(length, 100);
             EXPECT_EQ(pairs == few.p, to == copy.get());
         }
