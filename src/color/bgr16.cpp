@@ -21,7 +21,7 @@ struct VectorRules {
 };
 
 template <int v>
-using ToRules = Since<1, Rules<Studio<sharingBits(2, v)>>, VectorRules<v>>;
+using ToRules = Until<1, Rules<Studio<sharingBits(2, v)>>, VectorRules<v>>;
 
 // One chroma sample for 2 x v pixels. A last column or row without a partner has no chroma.
 template <class F, int v>
@@ -81,8 +81,8 @@ template <class F>
 KroStatus fromPairs(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_t dstStep, ImageSize size) {
     if (anyNull(pSrc, pDst)) return kroStatusNullPointer;
     if (size.width < 1 || size.height < 1) return kroStatusBadSize;
-    using Pairs = Since<1, Rules<Fix16>, Since<6, Rules<Fix4, Fix16, 8>, Rules<Fix4Rounded, Fix16Rounded, 8>>>;
-    using Single = Since<1, Fix16, Since<6, Fix16Centred, Fix16Rounded>>;
+    using Pairs = Until<1, Rules<Fix16>, Until<6, Rules<Fix4, Fix16, 8>, Rules<Fix4Rounded, Fix16Rounded, 8>>>;
+    using Single = Until<1, Fix16, Until<6, Fix16Centred, Fix16Rounded>>;
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
     const FromPlanes<F, 2, 1, Chroma::kPairs> image{&pSrc, &srcStep, &dst, dstStep, 0};
     const ptrdiff_t width = size.width;

@@ -30,9 +30,9 @@ struct Rules {
     static ptrdiff_t bodyWidth(ptrdiff_t width) { return width & -group; }
 };
 
-// New from the variant `first` on.
-template <int first, class Old, class New>
-using Since = std::conditional_t<(kVariant < first), Old, New>;
+// Until<1, A, Until<6, B, C>> is A in q0, B in q1 to q5, and C in q6.
+template <int end, class Before, class After>
+using Until = std::conditional_t<(kVariant < end), Before, After>;
 
 // An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x).
 template <class R, class Image>
@@ -42,6 +42,8 @@ inline void convertRow(const Image &image, ptrdiff_t row, ptrdiff_t width) {
 #if KRO_WORDS
     constexpr ptrdiff_t n = sizeof(Vector);
     for (; x + n <= body; x += n) image.template convertBlock<typename R::Body>(row, x);
+    // Less than a block is left. It is converted together with pixels before it, a second time for them, since a block
+    // costs less than single pixels; but not where these may have replaced their source.
     if (Image::kMayRepeat && x < body && body >= n) {
         image.template convertBlock<typename R::Body>(row, body - n);
         x = body;

@@ -90,13 +90,20 @@ void ToYCbCrMcuKernel(const uint8_t *src, ptrdiff_t step, McuPlanes dst) {
 
 #endif
 
-// rounds: whether q1 and later variants round to nearest. half: what they add to chroma before.
-template <class F, int h, int v, int half = 8192>
-KroStatus toMcu(const void *pSrc, int32_t srcStep, McuPlanes pDst, bool rounds) {
+// The blocks that must be aligned for q1 and later variants to round to nearest; the others round down.
+template <int... blocks>
+struct IfAligned {
+    static bool holds(McuPlanes planes) { return aligned(planes[blocks]...); }
+};
+
+// half: what is added to chroma to round it.
+template <class F, int h, int v, class Rounds = IfAligned<>, int half = 8192>
+KroStatus toMcu(const void *pSrc, int32_t srcStep, McuPlanes pDst) {
+    if (const KroStatus status = checkToMcu(pSrc, srcStep, pDst, F::kInks ? 4 : 3)) return status;
     constexpr int n = sharingBits(h, v);
     using Round = std::conditional_t<kVariant == 0, McuFloor<n>, McuRound<n, half>>;
     const auto *src = static_cast<const uint8_t *>(pSrc);
-    if (rounds)
+    if (Rounds::holds(pDst))
         ToYCbCrMcuKernel<F, Round, h, v>(src, srcStep, pDst);
     else
         ToYCbCrMcuKernel<F, McuFloor<n>, h, v>(src, srcStep, pDst);
@@ -105,32 +112,25 @@ KroStatus toMcu(const void *pSrc, int32_t srcStep, McuPlanes pDst, bool rounds) 
 
 }  // namespace
 
-#define KRO_TO_MCU(name, Sample, F, h, v, ...)                                     \
+#define KRO_TO_MCU(name, Sample, ...)                                              \
     KroStatus KRO_CALL name(const Sample *pSrc, int32_t srcStep, McuPlanes pDst) { \
-        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 3);               \
-        return status ? status : toMcu<F, h, v>(pSrc, srcStep, pDst, __VA_ARGS__); \
+        return toMcu<__VA_ARGS__>(pSrc, srcStep, pDst);                            \
     }
-KRO_TO_MCU(kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 1, 1, true)
-KRO_TO_MCU(kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 1, true)
-KRO_TO_MCU(kroiRGBToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 2, aligned(pDst[0]))
-KRO_TO_MCU(kroiBGRToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 1, 1, true)
-KRO_TO_MCU(kroiBGRToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 1, true)
-KRO_TO_MCU(kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 2, aligned(pDst[0]))
-KRO_TO_MCU(kroiBGR555ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 1, 1, true)
-KRO_TO_MCU(kroiBGR555ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 1, true)
-KRO_TO_MCU(kroiBGR555ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 2, true)
-KRO_TO_MCU(kroiBGR565ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 1, 1, true)
-KRO_TO_MCU(kroiBGR565ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 1, true)
-KRO_TO_MCU(kroiBGR565ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 2, true)
-
-#define KRO_CMYK_TO_MCU(name, h, v, half, ...)                                                       \
-    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, McuPlanes pDst) {                  \
-        const KroStatus status = checkToMcu(pSrc, srcStep, pDst, 4);                                 \
-        return status ? status : toMcu<Cmyk, h, v, half>(pSrc, srcStep, pDst, aligned(__VA_ARGS__)); \
-    }
-KRO_CMYK_TO_MCU(kroiCMYKToYCCK444LS_MCU_8u16s_C4P4R, 1, 1, 8133, pDst[0], pDst[1], pDst[2], pDst[3])
-KRO_CMYK_TO_MCU(kroiCMYKToYCCK422LS_MCU_8u16s_C4P4R, 2, 1, 8192, pDst[0], pDst[3])
-KRO_CMYK_TO_MCU(kroiCMYKToYCCK411LS_MCU_8u16s_C4P4R, 2, 2, 8192, pDst[0], pDst[3])
+KRO_TO_MCU(kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 1, 1)
+KRO_TO_MCU(kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 1)
+KRO_TO_MCU(kroiRGBToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Rgb, 2, 2, IfAligned<0>)
+KRO_TO_MCU(kroiBGRToYCbCr444LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 1, 1)
+KRO_TO_MCU(kroiBGRToYCbCr422LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 1)
+KRO_TO_MCU(kroiBGRToYCbCr411LS_MCU_8u16s_C3P3R, uint8_t, Bgr, 2, 2, IfAligned<0>)
+KRO_TO_MCU(kroiBGR555ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 1, 1)
+KRO_TO_MCU(kroiBGR555ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 1)
+KRO_TO_MCU(kroiBGR555ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr555, 2, 2)
+KRO_TO_MCU(kroiBGR565ToYCbCr444LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 1, 1)
+KRO_TO_MCU(kroiBGR565ToYCbCr422LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 1)
+KRO_TO_MCU(kroiBGR565ToYCbCr411LS_MCU_16u16s_C3P3R, uint16_t, Bgr565, 2, 2)
+KRO_TO_MCU(kroiCMYKToYCCK444LS_MCU_8u16s_C4P4R, uint8_t, Cmyk, 1, 1, IfAligned<0, 1, 2, 3>, 8133)
+KRO_TO_MCU(kroiCMYKToYCCK422LS_MCU_8u16s_C4P4R, uint8_t, Cmyk, 2, 1, IfAligned<0, 3>)
+KRO_TO_MCU(kroiCMYKToYCCK411LS_MCU_8u16s_C4P4R, uint8_t, Cmyk, 2, 2, IfAligned<0, 3>)
 
 #define KRO_SAMPLES_TO_MCU(name, h, v)                                                                 \
     KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, McuPlanes pDst) {                    \

@@ -9,8 +9,11 @@ using namespace color;
 
 namespace {
 
-// Weights of 16 bits. Luma is rounded to nearest. To chroma, some eighths of a unit are added before the fraction is
-// cut, as many as each function has always added.
+// What is added to chroma before its fraction is cut, in eighths of a unit. A half rounds to nearest. Less makes chroma
+// a little too low on average, but is part of some functions' results.
+constexpr int kEighth = 1, kQuarter = 2, kHalf = 4;
+
+// Weights of 16 bits. Luma is rounded to nearest.
 template <int n, int eighths>
 using Q16 = Linear<kWeights16, n, 32768, (eighths << (16 + n)) / 8>;
 using NearestQ16 = Linear<kWeights16, 0, 32768, 32767>;  // ties go down
@@ -114,15 +117,15 @@ KroStatus toLuma(const uint8_t *const *pSrc, int32_t srcStep, uint8_t *pDst, int
     return status ? status : ToPlanes<F, 1, 1, Chroma::kNone>{pSrc, srcStep, &pDst, &dstStep}.template run<R>(size);
 }
 
-using RgbRules = Since<1, Rules<NearestQ16>, Rules<Q15, NearestQ14, 8>>;
-using PlanarRules = Since<1, Rules<NearestQ16>, Rules<Difference, NearestQ16, 4>>;
-using PackedRules = Since<1, Rules<NearestQ16>, Rules<NearestQ14>>;
-using LumaRules = Since<1, Rules<NearestQ16>, Rules<Q15>>;
-using PlanarLumaRules = Since<1, Rules<NearestQ16>, Rules<FloatLuma, NearestQ16, 4>>;
+using RgbRules = Until<1, Rules<NearestQ16>, Rules<Q15, NearestQ14, 8>>;
+using PlanarRules = Until<1, Rules<NearestQ16>, Rules<Difference, NearestQ16, 4>>;
+using PackedRules = Until<1, Rules<NearestQ16>, Rules<NearestQ14>>;
+using LumaRules = Until<1, Rules<NearestQ16>, Rules<Q15>>;
+using PlanarLumaRules = Until<1, Rules<NearestQ16>, Rules<FloatLuma, NearestQ16, 4>>;
 
 // One chroma sample for 1 << n pixels.
 template <int n, int eighths>
-using SharedRules = Since<2, Rules<Q16<n, eighths>>, Rules<Truncated<n>, BehindTruncated<n>, 8>>;
+using SharedRules = Until<2, Rules<Q16<n, eighths>>, Rules<Truncated<n>, BehindTruncated<n>, 8>>;
 
 }  // namespace
 
@@ -148,11 +151,11 @@ KRO_INTERLEAVED_TO_FULL(kroiCMYKToYCCK_JPEG_8u_C4P4R, uint8_t, Cmyk, PackedRules
 KRO_PLANES_TO_FULL(kroiRGBToYCbCr_JPEG_8u_P3R, RgbPlanes)
 KRO_PLANES_TO_FULL(kroiCMYKToYCCK_JPEG_8u_P4R, CmykPlanes)
 
-#define KRO_FOUR_CHANNELS_TO_FULL(name, F)                                                               \
-    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, uint8_t *const *pDst, int32_t dstStep, \
-                            ImageSize roiSize) {                                                         \
-        const int32_t steps[3] = {dstStep, dstStep, dstStep};                                            \
-        return toPlanesEitherWay<F, 1, 1, SharedRules<0, 2>>(pSrc, srcStep, pDst, steps, roiSize);       \
+#define KRO_FOUR_CHANNELS_TO_FULL(name, F)                                                                \
+    KroStatus KRO_CALL name(const uint8_t *pSrc, int32_t srcStep, uint8_t *const *pDst, int32_t dstStep,  \
+                            ImageSize roiSize) {                                                          \
+        const int32_t steps[3] = {dstStep, dstStep, dstStep};                                             \
+        return toPlanesEitherWay<F, 1, 1, SharedRules<0, kQuarter>>(pSrc, srcStep, pDst, steps, roiSize); \
     }
 KRO_FOUR_CHANNELS_TO_FULL(kroiRGBToYCbCr_JPEG_8u_C4P3R, Rgba)
 KRO_FOUR_CHANNELS_TO_FULL(kroiBGRToYCbCr_JPEG_8u_C4P3R, Bgra)
@@ -163,14 +166,14 @@ KRO_FOUR_CHANNELS_TO_FULL(kroiBGRToYCbCr_JPEG_8u_C4P3R, Bgra)
         return toPlanesEitherWay<F, 2, v, SharedRules<sharingBits(2, v), eighths>>(pSrc, srcStep, pDst, dstStep, \
                                                                                    roiSize);                     \
     }
-KRO_TO_HALVED(kroiRGBToYCbCr411_JPEG_8u_C3P3R, Rgb, 2, 1)
-KRO_TO_HALVED(kroiBGRToYCbCr411_JPEG_8u_C3P3R, Bgr, 2, 1)
-KRO_TO_HALVED(kroiRGBToYCbCr411_JPEG_8u_C4P3R, Rgba, 2, 1)
-KRO_TO_HALVED(kroiBGRToYCbCr411_JPEG_8u_C4P3R, Bgra, 2, 1)
-KRO_TO_HALVED(kroiRGBToYCbCr422_JPEG_8u_C3P3R, Rgb, 1, 1)
-KRO_TO_HALVED(kroiBGRToYCbCr422_JPEG_8u_C3P3R, Bgr, 1, 4)
-KRO_TO_HALVED(kroiRGBToYCbCr422_JPEG_8u_C4P3R, Rgba, 1, 4)
-KRO_TO_HALVED(kroiBGRToYCbCr422_JPEG_8u_C4P3R, Bgra, 1, 4)
+KRO_TO_HALVED(kroiRGBToYCbCr411_JPEG_8u_C3P3R, Rgb, 2, kEighth)
+KRO_TO_HALVED(kroiBGRToYCbCr411_JPEG_8u_C3P3R, Bgr, 2, kEighth)
+KRO_TO_HALVED(kroiRGBToYCbCr411_JPEG_8u_C4P3R, Rgba, 2, kEighth)
+KRO_TO_HALVED(kroiBGRToYCbCr411_JPEG_8u_C4P3R, Bgra, 2, kEighth)
+KRO_TO_HALVED(kroiRGBToYCbCr422_JPEG_8u_C3P3R, Rgb, 1, kEighth)
+KRO_TO_HALVED(kroiBGRToYCbCr422_JPEG_8u_C3P3R, Bgr, 1, kHalf)
+KRO_TO_HALVED(kroiRGBToYCbCr422_JPEG_8u_C4P3R, Rgba, 1, kHalf)
+KRO_TO_HALVED(kroiBGRToYCbCr422_JPEG_8u_C4P3R, Bgra, 1, kHalf)
 
 KroStatus KRO_CALL kroiRGBToY_JPEG_8u_C3C1R(const uint8_t *pSrc, int32_t srcStep, uint8_t *pDst, int32_t dstStep,
                                             ImageSize roiSize) {

@@ -85,14 +85,14 @@ template <class F, int h, int v>
 KroStatus fromPlanesEitherWay(const uint8_t *const *pSrc, const int32_t *srcStep, uint8_t *pDst, int32_t dstStep,
                               ImageSize size, uint8_t alpha = 0) {
     const KroStatus status = checkEitherWay(!pDst || anyNullOf(pSrc, 3) || !srcStep, dstStep, srcStep, size);
-    using R = Since<2, Rules<YCbCrToRgbDirectQ16>, Rules<YCbCrToRgbLaneQ4>>;
+    using R = Until<2, Rules<YCbCrToRgbDirectQ16>, Rules<YCbCrToRgbLaneQ4>>;
     return status ? status : FromPlanes<F, h, v>{pSrc, srcStep, &pDst, dstStep, alpha}.template run<R>(size);
 }
 
-using BgrRules = Since<1, Rules<YCbCrToRgbByTables>, Rules<YCbCrToRgbDirectQ14, YCbCrToRgbByTables, 4>>;
-using RgbRules = Since<5, BgrRules, Rules<YCbCrToRgbDirectQ14>>;
-using OtherRules = Since<1, Rules<YCbCrToRgbByTables>, Rules<YCbCrToRgbPlanarQ14, YCbCrToRgbByTables, 4>>;
-using PairedRules = Since<2, Rules<YCbCrToRgbByTables>, Rules<PairedQ5, YCbCrToRgbByTables, 8>>;
+using BgrRules = Until<1, Rules<YCbCrToRgbByTables>, Rules<YCbCrToRgbDirectQ14, YCbCrToRgbByTables, 4>>;
+using RgbRules = Until<5, BgrRules, Rules<YCbCrToRgbDirectQ14>>;
+using OtherRules = Until<1, Rules<YCbCrToRgbByTables>, Rules<YCbCrToRgbPlanarQ14, YCbCrToRgbByTables, 4>>;
+using PairedRules = Until<2, Rules<YCbCrToRgbByTables>, Rules<PairedQ5, YCbCrToRgbByTables, 8>>;
 
 }  // namespace
 
