@@ -68,11 +68,11 @@ KroStatus fromPlanes(const uint8_t *const *pSrc, const int32_t *srcStep, uint16_
     const ptrdiff_t last = size.height - 1;
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
     const FromPlanes<F, 2, 2> image{pSrc, srcStep, &dst, dstStep, 0};
-    for (ptrdiff_t y = 0; y < last; y += 2) convertRow<R>(image, y, size.width);
+    convertRows<R>(image, size.height, size.width);
     if (size.height % 2) {
         const uint8_t *const src[] = {image.row(0, last), image.row(1, last / 2), image.row(2, last / 2)};
         dst = rowAt(dst, dstStep, last);
-        convertRow<R>(FromPlanes<F, 2, 1>{src, srcStep, &dst, dstStep, 0}, 0, size.width);
+        convertRows<R>(FromPlanes<F, 2, 1>{src, srcStep, &dst, dstStep, 0}, 1, size.width);
     }
     return kroStatusOk;
 }
@@ -86,8 +86,9 @@ KroStatus fromPairs(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
     const FromPlanes<F, 2, 1, Chroma::kPairs> image{&pSrc, &srcStep, &dst, dstStep, 0};
     const ptrdiff_t width = size.width;
+    image.template run<Pairs>({size.width & -2, size.height});
+    if (width % 2 == 0) return kroStatusOk;
     for (ptrdiff_t y = 0; y < size.height; y++) {
-        convertRow<Pairs>(image, y, width & -2);
         if (width == 1)
             image.template convert<typename Pairs::Rest>(y, 0, 1);
         else
@@ -97,17 +98,32 @@ KroStatus fromPairs(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_
 }
 
 template <class From, class To>
+struct Repacked {
+    static constexpr ptrdiff_t kRows = 1;
+    static constexpr bool kMayRepeat = false;  // a few pixels cost less one by one
+
+    const uint8_t *src;
+    ptrdiff_t srcStep;
+    uint8_t *dst;
+    ptrdiff_t dstStep;
+
+    template <class>
+    void convert(ptrdiff_t y, ptrdiff_t x, ptrdiff_t end) const {
+        for (; x < end; x++) writePixel<To>(&dst, dstStep * y, x, readPixel<From>(&src, srcStep * y, x));
+    }
+#if KRO_WORDS
+    template <class, class Runs>
+    void convertBlock(ptrdiff_t y, ptrdiff_t x, Runs runs) const {
+        storeRow<To>(&dst, dstStep * y, x, loadRow<From>(&src, srcStep * y, x, runs), runs);
+    }
+#endif
+};
+
+template <class From, class To>
 KroStatus repack(const uint8_t *src, ptrdiff_t srcStep, uint8_t *dst, ptrdiff_t dstStep, ImageSize size) {
     if (anyNull(src, dst)) return kroStatusNullPointer;
     if (size.width < 1 || size.height < 1) return kroStatusBadSize;
-    for (ptrdiff_t y = 0; y < size.height; y++) {
-        ptrdiff_t x = 0;
-#if KRO_WORDS
-        constexpr ptrdiff_t n = sizeof(Vector);
-        for (; x + n <= size.width; x += n) storeRow<To>(&dst, dstStep * y, x, loadRow<From>(&src, srcStep * y, x));
-#endif
-        for (; x < size.width; x++) writePixel<To>(&dst, dstStep * y, x, readPixel<From>(&src, srcStep * y, x));
-    }
+    convertRows<Rules<void>>(Repacked<From, To>{src, srcStep, dst, dstStep}, size.height, size.width);
     return kroStatusOk;
 }
 

@@ -10,6 +10,7 @@ namespace kro::KRO_VARIANT::color {
 template <class F, int h, int v, Chroma chroma = Chroma::kPlanes>
 struct FromPlanes {
     static constexpr bool kPaired = chroma == Chroma::kPairs;
+    static constexpr ptrdiff_t kRows = v;
     static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
 
     const uint8_t *const *src;
@@ -46,38 +47,41 @@ struct FromPlanes {
     }
 
 #if KRO_WORDS
-    template <class Rule>
-    void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
+    template <class Rule, class Runs>
+    void convertBlock(ptrdiff_t y, ptrdiff_t x, Runs runs) const {
         Pixel<Words> low, high;
         Vector luma{};
         if constexpr (h == 1) {
-            const Vector cb = loadVector(row(1, y) + x), cr = loadVector(row(2, y) + x);
+            const Vector cb = loadSamples(row(1, y) + x, runs), cr = loadSamples(row(2, y) + x, runs);
             low = Rule::offsets(lowWords(cb), lowWords(cr)), high = Rule::offsets(highWords(cb), highWords(cr));
         } else {
             Words cb, cr;
             if constexpr (kPaired) {
-                const Words a = loadLanes(row(0, y) + 2 * x, 32), b = loadLanes(row(0, y) + 2 * x + 16, 32);
+                const Words a = loadLanes(row(0, y) + 2 * x, 2 * runs.lane),
+                            b = loadLanes(row(0, y) + 2 * (x + runs.run), 2 * runs.lane);
                 luma = toBytes(a & 255, b & 255);
                 const Words pairs = toBytes(a >> 8 & 255, b >> 8 & 255);
                 cb = pairs & 255, cr = pairs >> 8 & 255;
             } else {
-                cb = loadWords(row(1, y / v) + x / 2), cr = loadWords(row(2, y / v) + x / 2);
+                cb = loadHalved(row(1, y / v) + x / 2, runs), cr = loadHalved(row(2, y / v) + x / 2, runs);
             }
             const Pixel<Words> t = Rule::offsets(cb, cr);
             low = repeatLow(t), high = repeatHigh(t);
         }
-        const Vector k = F::kInks ? loadVector(row(3, y) + x) : KRO_V(set1_epi8)(static_cast<char>(alpha));
+        const Vector k = F::kInks ? loadSamples(row(3, y) + x, runs) : KRO_V(set1_epi8)(static_cast<char>(alpha));
         for (int j = 0; j < v; j++) {
-            if constexpr (!kPaired) luma = loadVector(row(0, y + j) + x);
-            storeRow<F>(dst, dstStep * (y + j), x, addChroma<Rule>(lowWords(luma), low, highWords(luma), high, k));
+            if constexpr (!kPaired) luma = loadSamples(row(0, y + j) + x, runs);
+            storeRow<F>(dst, dstStep * (y + j), x, addChroma<Rule>(lowWords(luma), low, highWords(luma), high, k),
+                        runs);
         }
     }
 #endif
 
+    // Flattened: functions of their own would read the image anew after each store.
     template <class R>
-    KroStatus run(ImageSize size) const {
+    [[gnu::flatten]] KroStatus run(ImageSize size) const {
         const ptrdiff_t width = kPaired ? size.width : size.width / h * h;
-        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, width);
+        convertRows<R>(*this, size.height, width);
         return !kPaired && (size.width % h || size.height % v) ? kroStatusOddSize : kroStatusOk;
     }
 };

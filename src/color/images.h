@@ -1,7 +1,7 @@
 // What the colour conversions share: argument checks, and which rule holds in which columns.
 #pragma once
 
-#include "simd/words.h"
+#include "color/pixel_vectors.h"
 
 namespace kro::KRO_VARIANT::color {
 
@@ -34,23 +34,42 @@ struct Rules {
 template <int end, class Before, class After>
 using Until = std::conditional_t<(kVariant < end), Before, After>;
 
-// An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x).
+// An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x,
+// runs). Both convert kRows rows at a time.
 template <class R, class Image>
-inline void convertRow(const Image &image, ptrdiff_t row, ptrdiff_t width) {
+inline void convertRows(const Image &image, ptrdiff_t height, ptrdiff_t width) {
+    using Body = typename R::Body;
     const ptrdiff_t body = R::bodyWidth(width);
-    ptrdiff_t x = 0;
+    bool bodyIsDone = false;
 #if KRO_WORDS
     constexpr ptrdiff_t n = sizeof(Vector);
-    for (; x + n <= body; x += n) image.template convertBlock<typename R::Body>(row, x);
-    // Less than a block is left. It is converted together with pixels before it, a second time for them, since a block
-    // costs less than single pixels; but not where these may have replaced their source.
-    if (Image::kMayRepeat && x < body && body >= n) {
-        image.template convertBlock<typename R::Body>(row, body - n);
-        x = body;
+    if (body >= 8 && body < n) {  // one block to a row; in the loop below it would slow the wide ones down
+        const Overlapping runs(body);
+        for (ptrdiff_t y = 0; y + Image::kRows <= height; y += Image::kRows)
+            image.template convertBlock<Body>(y, 0, runs);
+        if (body == width) return;
+        bodyIsDone = true;
     }
 #endif
-    image.template convert<typename R::Body>(row, x, body);
-    image.template convert<typename R::Rest>(row, body, width);
+    for (ptrdiff_t y = 0; y + Image::kRows <= height; y += Image::kRows) {
+        ptrdiff_t x = 0;
+#if KRO_WORDS
+        for (; x + n <= body; x += n) image.template convertBlock<Body>(y, x, InTurn());
+        // Less than a block is left. It is converted together with pixels before it, a second time for them, since a
+        // block costs less than single pixels; but not where these may have replaced their source.
+        if constexpr (Image::kMayRepeat) {
+            if (x < body && body >= n) {
+                image.template convertBlock<Body>(y, body - n, InTurn());
+                x = body;
+            }
+        } else if (body - x >= 8 && body >= n) {
+            image.template convertBlock<Body>(y, x, Overlapping(body - x));
+            x = body;
+        }
+#endif
+        if (!bodyIsDone) image.template convert<Body>(y, x, body);
+        image.template convert<typename R::Rest>(y, body, width);
+    }
 }
 
 }  // namespace kro::KRO_VARIANT::color

@@ -115,25 +115,77 @@ inline void storePixels(uint8_t *p, Pixel<Bytes> c, ptrdiff_t laneStep, ptrdiff_
     }
 }
 
-// The same for a row of an image, from pixel x on; arguments as for readPixel.
-template <class F>
-inline Pixel<Bytes> loadRow(const uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x) {
-    if constexpr (F::kPlanes) {
-        const auto plane = [&](int i) { return loadVector(planes[i] + offset + x); };
-        return reorder<F>(Pixel<Bytes>{plane(0), plane(1), plane(2), F::kInks ? plane(3) : zeroVector()});
-    } else {
-        return loadPixels<F, true>(planes[0] + offset + x * F::kBytes, 16 * F::kBytes);
+// Where the runs of a register lie in a row of an image: how many pixels the second run of a lane, and the second lane,
+// are behind the first. They follow one another or, in fewer pixels than that takes, overlap; eight are enough.
+struct InTurn {
+    static constexpr bool kTogether = true;
+    static constexpr ptrdiff_t run = 8, lane = 16;
+};
+struct Overlapping {
+    static constexpr bool kTogether = false;
+    ptrdiff_t run, lane;
+
+    explicit Overlapping(ptrdiff_t width) : run(width < 16 ? width - 8 : 8), lane(width - 8 - run) {}
+};
+
+// Samples of a plane; the halved ones of chroma are four to a run.
+template <class Runs>
+inline Vector loadSamples(const uint8_t *p, Runs runs) {
+    if constexpr (Runs::kTogether) return loadVector(p);
+    return ofLanes([&](int i) {
+        const uint8_t *first = p + runs.lane * i;
+        return _mm_unpacklo_epi64(load8Bytes(first), load8Bytes(first + runs.run));
+    });
+}
+template <class Runs>
+inline void storeSamples(uint8_t *p, Vector v, Runs runs) {
+    if constexpr (Runs::kTogether) return storeVector(p, v);
+    for (int i = 0; i < kLanes; i++, p += runs.lane) {
+        store8Bytes(p, lane(v, i));
+        store8Bytes(p + runs.run, _mm_srli_si128(lane(v, i), 8));
+    }
+}
+template <class Runs>
+inline Words loadHalved(const uint8_t *p, Runs runs) {
+    if constexpr (Runs::kTogether) return loadWords(p);
+    return lowWords(ofLanes([&](int i) {
+        const uint8_t *first = p + runs.lane / 2 * i;
+        return _mm_unpacklo_epi32(load4Bytes(first), load4Bytes(first + runs.run / 2));
+    }));
+}
+// Of two planes, from the lower and the upper halves of lanes.
+template <class Runs>
+inline void storeHalved(uint8_t *low, uint8_t *high, Vector v, Runs runs) {
+    if constexpr (Runs::kTogether) return storeHalves(low, high, v);
+    for (int i = 0; i < kLanes; i++, low += runs.lane / 2, high += runs.lane / 2) {
+        const __m128i both = lane(v, i);
+        store4Bytes(low, both), store4Bytes(low + runs.run / 2, _mm_srli_si128(both, 4));
+        store4Bytes(high, _mm_srli_si128(both, 8)), store4Bytes(high + runs.run / 2, _mm_srli_si128(both, 12));
     }
 }
 
-template <class F>
-inline void storeRow(uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, const Pixel<Bytes> &c) {
+// Pixels of a row, from pixel x on; arguments as for readPixel.
+template <class F, class Runs>
+inline Pixel<Bytes> loadRow(const uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, Runs runs) {
+    if constexpr (F::kPlanes) {
+        const auto plane = [&](int i) { return loadSamples(planes[i] + offset + x, runs); };
+        return reorder<F>(Pixel<Bytes>{plane(0), plane(1), plane(2), F::kInks ? plane(3) : zeroVector()});
+    } else {
+        return loadPixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, runs.lane * F::kBytes,
+                                              runs.run * F::kBytes);
+    }
+}
+
+template <class F, class Runs>
+inline void storeRow(uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, const Pixel<Bytes> &c, Runs runs) {
     if constexpr (F::kPlanes) {
         const Pixel<Bytes> p = reorder<F>(c);
-        const Vector v[4] = {p.r, p.g, p.b, p.k};
-        for (int i = 0; i < (F::kInks ? 4 : 3); i++) storeVector(planes[i] + offset + x, v[i]);
+        const auto plane = [&](int i, Vector v) { storeSamples(planes[i] + offset + x, v, runs); };
+        plane(0, p.r), plane(1, p.g), plane(2, p.b);
+        if constexpr (F::kInks) plane(3, p.k);
     } else {
-        storePixels<F, true>(planes[0] + offset + x * F::kBytes, c, 16 * F::kBytes);
+        storePixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, c, runs.lane * F::kBytes,
+                                        runs.run * F::kBytes);
     }
 }
 

@@ -10,6 +10,7 @@ namespace kro::KRO_VARIANT::color {
 template <class F, int h, int v, Chroma chroma = Chroma::kPlanes>
 struct ToPlanes {
     static constexpr bool kPaired = chroma == Chroma::kPairs;
+    static constexpr ptrdiff_t kRows = v;
     static constexpr bool kMayRepeat = !F::kPlanes;  // planes may be converted in place
 
     const uint8_t *const *src;
@@ -41,36 +42,37 @@ struct ToPlanes {
     }
 
 #if KRO_WORDS
-    template <class Rule>
-    void convertBlock(ptrdiff_t y, ptrdiff_t x) const {
+    template <class Rule, class Runs>
+    void convertBlock(ptrdiff_t y, ptrdiff_t x, Runs runs) const {
         Pixel<Words> sum{0, 0, 0, 0};
         Vector luma;
         for (int j = 0; j < v; j++) {
-            const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x);
+            const Pixel<Bytes> c = loadRow<F>(src, srcStep * (y + j), x, runs);
             const Pixel<Words> low = lowWords(c), high = highWords(c);
             luma = toBytes(Rule::y(low), Rule::y(high));
-            if constexpr (!kPaired) storeVector(row(0, y + j) + x, luma);
-            if constexpr (F::kInks) storeVector(row(3, y + j) + x, c.k);
+            if constexpr (!kPaired) storeSamples(row(0, y + j) + x, luma, runs);
+            if constexpr (F::kInks) storeSamples(row(3, y + j) + x, c.k, runs);
             if constexpr (chroma == Chroma::kPlanes && h == 1) {
-                storeVector(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)));
-                storeVector(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)));
+                storeSamples(row(1, y) + x, toBytes(Rule::cb(low), Rule::cb(high)), runs);
+                storeSamples(row(2, y) + x, toBytes(Rule::cr(low), Rule::cr(high)), runs);
             }
             if constexpr (h == 2) sum = sum + sumPairs(c);
         }
         if constexpr (kPaired) {
             const Vector cb = toBytes(Rule::cb(sum), Rule::cr(sum)), cr = KRO_V(shuffle_epi32)(cb, 0xEE);
             const Vector pairs = KRO_V(unpacklo_epi8)(cb, cr);
-            storeLanes(row(0, y) + 2 * x, 32, KRO_V(unpacklo_epi8)(luma, pairs));
-            storeLanes(row(0, y) + 2 * x + 16, 32, KRO_V(unpackhi_epi8)(luma, pairs));
+            storeLanes(row(0, y) + 2 * x, 2 * runs.lane, KRO_V(unpacklo_epi8)(luma, pairs));
+            storeLanes(row(0, y) + 2 * (x + runs.run), 2 * runs.lane, KRO_V(unpackhi_epi8)(luma, pairs));
         } else if constexpr (h == 2) {
-            storeHalves(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)));
+            storeHalved(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)), runs);
         }
     }
 #endif
 
+    // Flattened: functions of their own would read the image anew after each store.
     template <class R>
-    KroStatus run(ImageSize size) const {
-        for (ptrdiff_t y = 0; y + v <= size.height; y += v) convertRow<R>(*this, y, size.width / h * h);
+    [[gnu::flatten]] KroStatus run(ImageSize size) const {
+        convertRows<R>(*this, size.height, size.width / h * h);
         return size.width % h || size.height % v ? kroStatusOddSize : kroStatusOk;
     }
 };

@@ -313,15 +313,17 @@ TEST(JpegColor, KnownValues) {
 TEST(JpegColor, InPlace) {
     forEachVariant([](int) {
         const auto check = [](auto function) {
-            Guarded<uint8_t> planes(4 * 77), copy(planes.size()), result(planes.size());
-            planes.fillRandom(0, 255);
-            std::memcpy(copy.data(), planes.data(), planes.size());
-            const auto of = [](Guarded<uint8_t> &p) {
-                return Planes{{p.data(), p.data() + 77, p.data() + 2 * 77, p.data() + 3 * 77}};
-            };
-            ASSERT_EQ(function(of(copy), 77, of(result), 77, {77, 1}), kroStatusOk);
-            ASSERT_EQ(function(of(planes), 77, of(planes), 77, {77, 1}), kroStatusOk);
-            EXPECT_EQ(std::memcmp(planes.data(), result.data(), 3 * 77), 0);
+            for (const int width : {13, 29, 77}) {
+                Guarded<uint8_t> planes(4 * width), copy(planes.size()), result(planes.size());
+                planes.fillRandom(0, 255);
+                std::memcpy(copy.data(), planes.data(), planes.size());
+                const auto of = [&](Guarded<uint8_t> &p) {
+                    return Planes{{p.data(), p.data() + width, p.data() + 2 * width, p.data() + 3 * width}};
+                };
+                ASSERT_EQ(function(of(copy), width, of(result), width, {width, 1}), kroStatusOk);
+                ASSERT_EQ(function(of(planes), width, of(planes), width, {width, 1}), kroStatusOk);
+                EXPECT_EQ(std::memcmp(planes.data(), result.data(), 3 * width), 0) << width;
+            }
         };
         check(kroiRGBToYCbCr_JPEG_8u_P3R);
         check(kroiYCbCrToRGB_JPEG_8u_P3R);
