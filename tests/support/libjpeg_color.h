@@ -12,13 +12,15 @@ extern "C" {
 #include <jpegint.h>
 }
 
-// Rows of samples as the library takes them.
+// Rows of samples as the library takes them: it fills whole registers.
 struct Rows {
     std::vector<uint8_t> samples;
     std::vector<uint8_t *> rows;
 
-    Rows(int width, int height) : samples(static_cast<size_t>(width) * height) {
-        for (int y = 0; y < height; y++) rows.push_back(samples.data() + static_cast<size_t>(width) * y);
+    Rows(int width, int height) {
+        const size_t step = (width + 31) / 32 * 32;
+        samples.resize(step * height);
+        for (int y = 0; y < height; y++) rows.push_back(samples.data() + step * y);
     }
     Rows(Rows &&) = default;
 };
