@@ -9,15 +9,13 @@ using namespace color;
 
 namespace {
 
-// Vectors take whole blocks of columns, 32 or, with two rows at a time, 16, and after them a quarter of a block.
+// The body is whole groups of columns, 32 or, with two rows at a time, 16, and after them a quarter of a group.
 template <int v>
 struct VectorRules {
     using Body = StudioTruncated<sharingBits(2, v)>;
     using Rest = Studio<sharingBits(2, v)>;
-    static ptrdiff_t bodyWidth(ptrdiff_t width) {
-        constexpr ptrdiff_t block = 32 / v;
-        return (width & -block) + (width & block / 4);
-    }
+    static constexpr ptrdiff_t kGroup = 32 / v;
+    static ptrdiff_t bodyWidth(ptrdiff_t width) { return (width & -kGroup) + (width & kGroup / 4); }
 };
 
 template <int v>

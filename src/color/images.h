@@ -27,7 +27,8 @@ template <class BodyRule, class RestRule = BodyRule, int group = 1>
 struct Rules {
     using Body = BodyRule;
     using Rest = RestRule;
-    static ptrdiff_t bodyWidth(ptrdiff_t width) { return width & -group; }
+    static constexpr ptrdiff_t kGroup = group;
+    static ptrdiff_t bodyWidth(ptrdiff_t width) { return width & -kGroup; }
 };
 
 // Until<1, A, Until<6, B, C>> is A in q0, B in q1 to q5, and C in q6.
@@ -36,24 +37,23 @@ using Until = std::conditional_t<(kVariant < end), Before, After>;
 
 // An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x,
 // runs). Both convert kRows rows at a time.
+#if KRO_WORDS
+
 template <class R, class Image>
 inline void convertRows(const Image &image, ptrdiff_t height, ptrdiff_t width) {
     using Body = typename R::Body;
-    const ptrdiff_t body = R::bodyWidth(width);
-    bool bodyIsDone = false;
-#if KRO_WORDS
+    using Rest = typename R::Rest;
     constexpr ptrdiff_t n = sizeof(Vector);
-    if (body >= 8 && body < n) {  // one block to a row; in the loop below it would slow the wide ones down
+    const ptrdiff_t body = R::bodyWidth(width);
+    const bool isNarrow = body >= 8 && body < n;
+    if (isNarrow) {  // one block to a row; in the loop below it would slow down the wide images
         const Overlapping runs(body);
         for (ptrdiff_t y = 0; y + Image::kRows <= height; y += Image::kRows)
             image.template convertBlock<Body>(y, 0, runs);
         if (body == width) return;
-        bodyIsDone = true;
     }
-#endif
     for (ptrdiff_t y = 0; y + Image::kRows <= height; y += Image::kRows) {
         ptrdiff_t x = 0;
-#if KRO_WORDS
         for (; x + n <= body; x += n) image.template convertBlock<Body>(y, x, InTurn());
         // Less than a block is left. It is converted together with pixels before it, a second time for them, since a
         // block costs less than single pixels; but not where these may have replaced their source.
@@ -66,10 +66,30 @@ inline void convertRows(const Image &image, ptrdiff_t height, ptrdiff_t width) {
             image.template convertBlock<Body>(y, x, Overlapping(body - x));
             x = body;
         }
-#endif
-        if (!bodyIsDone) image.template convert<Body>(y, x, body);
+        if (!isNarrow) image.template convert<Body>(y, x, body);
+
+        x = body;
+        if constexpr (R::kGroup > 8) {  // enough columns for blocks may follow the body
+            for (ptrdiff_t count; width - x >= 8; x += count) {
+                count = width - x < n ? width - x : n;
+                image.template convertBlock<Rest>(y, x, Overlapping(count));
+            }
+        }
+        image.template convert<Rest>(y, x, width);
+    }
+}
+
+#else
+
+template <class R, class Image>
+inline void convertRows(const Image &image, ptrdiff_t height, ptrdiff_t width) {
+    const ptrdiff_t body = R::bodyWidth(width);
+    for (ptrdiff_t y = 0; y + Image::kRows <= height; y += Image::kRows) {
+        image.template convert<typename R::Body>(y, 0, body);
         image.template convert<typename R::Rest>(y, body, width);
     }
 }
+
+#endif
 
 }  // namespace kro::KRO_VARIANT::color

@@ -12,6 +12,10 @@ inline constexpr Weights kStudioWeights{16, 0, 0, 9699, 19071, 24117, 4653};
 template <int n>
 struct Studio : Linear<kStudioWeights, n, 0, 8192 << n> {
     static int y(const Pixel<int> &p) { return (16843 * p.r + 33030 * p.g + 6423 * p.b + 0x108000) >> 16; }
+#if KRO_WORDS
+    // The same in weights of 16 bits.
+    static Words y(const Pixel<Words> &p) { return weigh(p.r, p.g + p.g, p.b, 16843, 16515, 6423, -32768, 16) + 17; }
+#endif
 };
 
 // Each product is cut to 16 bits.
