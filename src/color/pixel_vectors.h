@@ -42,7 +42,7 @@ inline Vector interleaveThirds(const Vector *v, int c) {
                                                        255, 0, 0, 255, 0, 0, 255, 0, 0};
     const auto select = [](Vector a, Vector b, int phase) {
         const Vector mask = everyLane(load16Bytes(kThird + phase));
-#ifdef __SSE4_1__
+#if KRO_SSE41
         return KRO_V(blendv_epi8)(a, b, mask);
 #else
         return (b & mask) | (a & ~mask);

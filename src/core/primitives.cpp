@@ -1,7 +1,7 @@
 // Ordinary runs go through the C library or a plain loop. A run that the largest cache can't hold would only push other
-// data out of it: such runs are written with streaming stores, which pass the cache by. From how many bytes on, depends
-// on the variant, and shows in nothing but time. The size of the cache is asked for only where a run is long enough to
-// matter.
+// data out of it: such runs are written with streaming stores, which pass the cache by. The length from which on this is
+// done depends on the variant, and changes nothing but the time. The size of the cache is asked for only where a run is
+// long enough to matter.
 #include "core/primitives.h"
 
 #include <cstring>

@@ -20,6 +20,7 @@ constexpr int kVariant = KRO_VARIANT_INDEX;
 // What the variant's instructions offer
 #define KRO_SIMD (KRO_VARIANT_INDEX >= 1)   // registers of 16 bytes: SSE2
 #define KRO_WORDS (KRO_VARIANT_INDEX >= 2)  // shuffled bytes: SSSE3
+#define KRO_SSE41 (KRO_VARIANT_INDEX >= 4)  // small samples widened at once
 #define KRO_AVX (KRO_VARIANT_INDEX >= 5)    // 32 bytes of floats
 #define KRO_AVX2 (KRO_VARIANT_INDEX >= 6)   // 32 bytes of integers, and fused multiplication and addition
 

@@ -1,4 +1,4 @@
-// Hands out the tables of the kernels that no export reaches.
+// Hands out each variant's tables of kernels, most of which no export reaches.
 #include "core/dispatch.h"
 #include "image/filters/filter_kernels.h"
 #include "image/geometry/warps.h"

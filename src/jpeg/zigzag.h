@@ -12,7 +12,7 @@ constexpr uint8_t ZigzagToNaturalIndex[80] = {
     39, 46, 53, 60, 61, 54, 47, 55, 62, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63, 63,
 };
 
-#ifdef __SSSE3__
+#if KRO_WORDS
 
 // For each 16 coefficients of a scan, where they lie among each 16 of a block.
 struct alignas(16) ZigzagShuffle {
@@ -32,7 +32,7 @@ constexpr ZigzagShuffle kZigzagShuffle;
 // The AC coefficients with a magnitude of at least 2^shift: bit k stands for place k of a scan.
 inline uint64_t findSignificant(const int16_t *pCoeffs, int shift) {
     uint64_t mask = 0;
-#ifdef __SSSE3__
+#if KRO_WORDS
     __m128i small[4];
     for (int part = 0; part < 4; part++) {
         __m128i isSmall[2];

@@ -202,7 +202,7 @@ inline Lanes operator-(Lanes a, Lanes b) { return {_mm_subs_epi16(a.v, b.v)}; }
 template <int bits, int factor>
 inline Lanes times(Lanes v) {
     if constexpr (bits == 14) v = v + v;
-#ifdef __SSSE3__
+#if KRO_WORDS
     return {_mm_mulhrs_epi16(v.v, _mm_set1_epi16(bits == 16 ? factor >> 1 : factor))};
 #else
     if constexpr (bits < 16) v = v + v;
@@ -214,7 +214,7 @@ inline Lanes times(Lanes v) {
 // v * delta / K, which q2 to q6 round up from three quarters on, but for one step.
 inline Lanes timesDeltaByK(Lanes v) {
     constexpr int factor = D97Fixed16LiftingConstants::kDeltaByK16;
-#ifdef __SSSE3__
+#if KRO_WORDS
     return {_mm_srai_epi16(times<15, factor>(v).v, 1)};
 #else
     return times<16, factor>(v);
@@ -243,7 +243,7 @@ struct InverseLanes97 : Unfinished<Lanes> {
 
 // The row passes differ from the column steps in their first step.
 struct ForwardRowLanes97 : ForwardLanes97 {
-#ifndef __SSSE3__
+#if !KRO_WORDS
     static int16_t step1(int16_t x, int16_t l, int16_t r) {
         const int64_t product = int64_t{D97FixedLiftingConstants::kAlpha} * (l + r);
         const int64_t rounded = std::clamp<int64_t>(product, INT32_MIN, INT32_MAX - 32768) + 32768;

@@ -31,7 +31,7 @@ inline Lanes16 halfDifference(Lanes16 p, Lanes16 q, bool round) {
 // 3x/8 to the nearest for the factor 3, -3x/8 for -3; ties go up.
 template <int factor>
 inline Lanes16 eighths(Lanes16 x) {
-#ifdef __SSSE3__
+#if KRO_WORDS
     return lanes16(_mm_mulhrs_epi16(bits(x), _mm_set1_epi16(factor * 4096)));
 #else
     const Lanes16 product = x * static_cast<uint16_t>(factor);
@@ -97,7 +97,7 @@ struct Product {
     float factor;
 };
 inline void operator+=(LanesFloat &sum, Product p) {
-#ifdef __FMA__
+#if KRO_AVX2
     sum = _mm_fmadd_ps(p.x, _mm_set1_ps(p.factor), sum);
 #else
     sum += p.x * p.factor;

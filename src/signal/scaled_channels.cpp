@@ -40,7 +40,7 @@ constexpr auto toInt24 = [](float v) -> Int24 {
 // Touches 16 bytes of the 24-bit samples, like its reverse.
 inline void convertFour(const Int24 *src, float *dst) {
     const __m128i v = load16Bytes(src);
-#ifdef __SSSE3__
+#if KRO_WORDS
     const __m128i order = _mm_setr_epi8(-1, 0, 1, 2, -1, 3, 4, 5, -1, 6, 7, 8, -1, 9, 10, 11);
     const __m128i high = _mm_shuffle_epi8(v, order);
 #else
@@ -57,7 +57,7 @@ inline void convertFour(const Int24 *src, float *dst) {
 
 inline void convertFour(const float *src, Int24 *dst) {
     const __m128 v = _mm_max_ps(_mm_min_ps(_mm_loadu_ps(src), _mm_set1_ps(1)), _mm_set1_ps(-1));
-#ifdef __AVX__
+#if KRO_AVX
     const __m256d product = _mm256_mul_pd(_mm256_cvtps_pd(v), _mm256_set1_pd(8388607.5));
     const __m128i whole = _mm256_cvtpd_epi32(_mm256_sub_pd(product, _mm256_set1_pd(0.5)));
 #else
@@ -67,7 +67,7 @@ inline void convertFour(const float *src, Int24 *dst) {
     };
     const __m128i whole = _mm_unpacklo_epi64(scale(v), scale(_mm_movehl_ps(v, v)));
 #endif
-#ifdef __SSSE3__
+#if KRO_WORDS
     const __m128i order = _mm_setr_epi8(0, 1, 2, 4, 5, 6, 8, 9, 10, 12, 13, 14, -1, -1, -1, -1);
     store16Bytes(dst, _mm_shuffle_epi8(whole, order));
 #else
@@ -87,7 +87,7 @@ inline void convertEight(const S *src, D *dst) {
 
 // Packing clamps the negative end.
 inline __m128i eightInt16(const float *src) {
-#ifdef __AVX__
+#if KRO_AVX
     const __m256 v = _mm256_min_ps(_mm256_loadu_ps(src), _mm256_set1_ps(1));
     const __m256 scaled = _mm256_sub_ps(_mm256_mul_ps(v, _mm256_set1_ps(32767.5f)), _mm256_set1_ps(0.5f));
     const __m256i whole = _mm256_cvtps_epi32(scaled);

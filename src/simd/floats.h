@@ -67,7 +67,7 @@ inline Double8 repeat(double x) {
     return r;
 }
 
-#ifdef __FMA__
+#if KRO_AVX2
 inline Float8 multiplyAdd(Float8 a, Float8 b, Float8 c) { return {_mm256_fmadd_ps(a.v[0], b.v[0], c.v[0])}; }
 inline Double8 multiplyAdd(Double8 a, Double8 b, Double8 c) {
     return {_mm256_fmadd_pd(a.v[0], b.v[0], c.v[0]), _mm256_fmadd_pd(a.v[1], b.v[1], c.v[1])};

@@ -26,7 +26,7 @@ inline __m128i widenHigh16u(__m128i v) { return _mm_unpackhi_epi16(v, _mm_setzer
 
 // The first four bytes to 32 bits each.
 inline __m128i widenLow8uTwice(__m128i v) {
-#ifdef __SSE4_1__
+#if KRO_SSE41
     return _mm_cvtepu8_epi32(v);
 #else
     return widenLow16u(widenLow8u(v));

@@ -63,7 +63,7 @@ uint32_t addToAdler32(uint32_t adler, const uint8_t *p, size_t n) {
     return b << 16 | a;
 }
 
-#if KRO_VARIANT_INDEX >= 4
+#if KRO_SSE41
 
 // Moves x ahead by as many bits as the constants stand for, and adds what is there.
 __attribute__((target("pclmul"))) inline __m128i fold(__m128i x, __m128i constants, __m128i there) {
@@ -107,7 +107,7 @@ KroStatus deflate::Adler32Update(const uint8_t *pSrc, int32_t len, uint32_t *pVa
 KroStatus deflate::Crc32Update(const uint8_t *pSrc, int32_t len, uint32_t *pValue) {
     if (anyNull(pSrc, pValue)) return kroStatusNullPointer;
     if (len < 1) return kroStatusBadSize;
-#if KRO_VARIANT_INDEX >= 4
+#if KRO_SSE41
     if (len >= 64 && HasEnabledCpuFeatures(kroCpuCLMUL)) {
         *pValue = Crc32Fold(*pValue, pSrc, len);
         return kroStatusOk;

@@ -58,11 +58,11 @@ inline void clearHashHeads(Encoder &s) {
     for (uint32_t &head : s.hashHeads) head = -static_cast<uint32_t>(kWindowSize);
 }
 
-// Forgets the source so far: the next position is too far from all others. The table holds 32 bits of each, so that it
-// must be cleared every 4 GB.
+// Forgets the source so far: the next position is too far from all others. The table holds 32 bits of each, and what
+// was never seen counts as the last 32768 of them: it must be cleared before a source begins there.
 inline void clearHistory(Encoder &s) {
     s.inputPosition += kWindowSize;
-    if (s.inputPosition > UINT32_MAX) clearHashHeads(s);
+    if (s.inputPosition > UINT32_MAX - kWindowSize) clearHashHeads(s);
     s.windowStart = s.inputPosition;
 }
 

@@ -12,7 +12,7 @@
 namespace kro::KRO_VARIANT::warp {
 
 inline __m128 multiplyAdd(__m128 a, __m128 b, __m128 c) {
-#ifdef __FMA__
+#if KRO_AVX2
     return _mm_fmadd_ps(a, b, c);
 #else
     return a * b + c;

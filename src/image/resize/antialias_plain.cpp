@@ -28,35 +28,35 @@ struct ColumnTaps {
 
 // All in double at the border.
 template <class T, class F>
-double borderColumnSum(const ColumnTaps<T, F> &taps, int slots, int channels) {
+double borderColumnSum(const ColumnTaps<T, F> &taps, int weightRoom, int channels) {
     const auto term = [&](int k) { return double{taps.sample(k)} * taps.weight[k]; };
-    const int whole = slots & ~7;
+    const int whole = weightRoom & ~7;
     if constexpr (std::is_same_v<F, double>) {
-        if (kVariant == 3 && channels == 1) return addBackwards(addInTurn(0., 0, whole, term), whole, slots, term);
-        if (kVariant == 3 && channels == 3) return addInLanes<double, 2, 2>(slots, term);
+        if (kVariant == 3 && channels == 1) return addBackwards(addInTurn(0., 0, whole, term), whole, weightRoom, term);
+        if (kVariant == 3 && channels == 3) return addInLanes<double, 2, 2>(weightRoom, term);
     } else if (kVariant == (channels == 1 ? 3 : 4)) {
-        return addInLanes<double, 2, 2>(slots, term);
+        return addInLanes<double, 2, 2>(weightRoom, term);
     } else if (channels == 1 && whole > 0 && (kVariant == 1 || kVariant == 2 || kVariant == 4)) {
         // Four registers of two lanes.
         const LaneSums<double, 8> lane(whole, term);
         const auto half = [&](int odd) { return addInHalves<double>(0, 4, [&](int k) { return lane(2 * k + odd); }); };
-        return addInTurn(half(0) + half(1), whole, slots, term);
+        return addInTurn(half(0) + half(1), whole, weightRoom, term);
     }
-    return addInTurn(0., 0, slots, term);
+    return addInTurn(0., 0, weightRoom, term);
 }
 
 template <class T, class F>
-F ResizeAntialiasHorzInterior(const ColumnTaps<T, F> &taps, int slots, int channels) {
+F ResizeAntialiasHorzInterior(const ColumnTaps<T, F> &taps, int weightRoom, int channels) {
     const auto product = [&](int k) { return taps.sample(k) * taps.weight[k]; };
     const auto add = [&](int k, F sum) { return multiplyAdd(taps.sample(k), taps.weight[k], sum); };
     if (channels > 1)
         return weigh<kInnerTaps, 1>([&](ptrdiff_t k, int) { return taps.sample(k); },
-                                    [&](ptrdiff_t k, int) { return taps.weight[k]; }, slots)
+                                    [&](ptrdiff_t k, int) { return taps.weight[k]; }, weightRoom)
             .v[0];
     if constexpr (std::is_same_v<F, double>)
-        return addTapsInPairs(slots, product, add);
+        return addTapsInPairs(weightRoom, product, add);
     else
-        return addTapsInFours(slots, std::is_same_v<T, float>, product, add);
+        return addTapsInFours(weightRoom, std::is_same_v<T, float>, product, add);
 }
 
 // Adds a filtered row to the sums of a destination row.

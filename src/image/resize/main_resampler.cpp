@@ -74,7 +74,6 @@ KroStatus ResizeSqrPixelMain(const ResizeCall &call) {
     return (call.channels == 1 ? resizeBytes<1> : call.channels == 3 ? resizeBytes<3> : resizeBytes<4>)(call);
 }
 
-extern const Resamplers resamplerTable;
-const Resamplers resamplerTable = {ResizeSqrPixelMain, ResizeSqrPixelAntialias, ResizeRowKernelTable};
+extern const Resamplers resamplerTable = {ResizeSqrPixelMain, ResizeSqrPixelAntialias, ResizeRowKernelTable};
 
 }  // namespace kro::KRO_VARIANT

@@ -14,7 +14,7 @@ constexpr int kMostExact = 0xFFFFFF / 255;
 
 // Eight samples times a weight, as if in double.
 struct BoxWeight {
-#ifdef __FMA__
+#if KRO_AVX2
     // Two floats keep 48 bits of it, which a fused multiply-add puts together again.
     float high, low;
 
