@@ -641,12 +641,11 @@ TEST(Warp, SmoothsSlantedEdges) {
         for (size_t i = 0; i < src.pixels.size(); i++) src.pixels.set(i, 200);
         const Matrix slanted = {1, .2, 0, 0, 1, 0, 0, 0, 1};
         ASSERT_EQ(warp(src, src.all(), dst, dst.all(), slanted, kroInterLinear | kroInterSmoothEdge), kroStatusOk);
-        const int second[] = {160, 200, 200, 200, 200, 200, 200, 200, 200, 200, 200, 40, 0, 0};
-        for (int x = 0; x < 14; x++) EXPECT_EQ(dst.at(x, 1, x % 3), second[x]) << x;
         EXPECT_EQ(dst.at(12, 7), 80);
 
         // Every channel of every layout, also along the upper and the lower edge
         const Matrix steep = {1, 0, 0, .2, 1, 0, 0, 0, 1};
+        const int second[] = {160, 200, 200, 200, 200, 200, 200, 200, 200, 200, 200, 40, 0, 0};
         for (int i = 0; i < 18; i++) {
             const GeomLayoutCode code = i % 6 + i / 6 * 8;
             Image even(code, src.size), wide(code, {14, 11}), high(code, {11, 14});
