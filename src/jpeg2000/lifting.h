@@ -284,6 +284,20 @@ void InvRow(const T *low, const T *high, T *dst, ptrdiff_t n, bool odd) {
     InvRow<R, R, R>(low, high, dst, n, odd, Everywhere());
 }
 
+// The same for rows that lie `pitch` samples apart, together no more than fit a strip: one by one, short rows mostly
+// wait for what their last step has written.
+template <class R, class T>
+void InvRows(const T *low, const T *high, ptrdiff_t pitch, Plane<T> dst, ptrdiff_t rows, ptrdiff_t n, bool odd) {
+    if (rows == 1) return InvRow<R>(low, high, dst.start, n, odd);
+    alignas(64) T lines[2][kStrip + 32], *const a = lines[0] + 16, *const b = lines[1] + 16;
+    const ptrdiff_t pairs = (rows - 1) * pitch + (n + odd) / 2;
+    takeFirstStep<R, R, R>(low + !odd, high, a, pairs, Everywhere());
+    const T *const lifted = takeMiddleSteps<R, R, R>(high, a, b, pairs, Everywhere());
+    for (ptrdiff_t y = 0, i = 0; y < rows; y++, i += pitch)
+        odd ? finishRow<R, true>(lifted + i, a + i, dst.row(y), n)
+            : finishRow<R, false>(lifted + i, a + i, dst.row(y), n);
+}
+
 // Columns
 
 // One step down the columns takes three source rows of the halves b, a and b, starts a row of each half and moves those

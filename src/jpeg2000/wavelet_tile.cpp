@@ -25,10 +25,9 @@ struct Extent {
 
     // The sample inside that the one at p mirrors.
     ptrdiff_t mirror(ptrdiff_t p) const {
-        const ptrdiff_t period = 2 * (size - 1);
-        p %= period;
-        if (p < 0) p += period;
-        return p < size ? p : period - p;
+        const ptrdiff_t last = size - 1;
+        while (p < 0 || p > last) p = p < 0 ? -p : 2 * last - p;
+        return p;
     }
 };
 
@@ -93,8 +92,7 @@ class Tile {
     template <class R>
     void inverse(const Bands<T> &bands, Plane<T> image, Plane<T> dst) {
         const bool inPlace = image.start == dst.start;
-        for (ptrdiff_t i = 0; i < down.size; i++)
-            joinRow<R>(bands.row(i, down.lows(), false), bands.row(i, down.lows(), true), image.row(i));
+        joinRows<R>(bands, image);
         forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
             const auto in = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
             const auto out = [=](ptrdiff_t p) { return dst.row(p) + x; };
@@ -163,8 +161,8 @@ class Tile {
     // Fills d[from .. to) around its `count` samples with those that `mirrored` names.
     template <class F>
     static void extend(T *d, ptrdiff_t count, ptrdiff_t from, ptrdiff_t to, F mirrored) {
-        for (ptrdiff_t i = from; i < 0; i++) CopyRowKernel(d + mirrored(i), d + i, 1);
-        for (ptrdiff_t i = count; i < to; i++) CopyRowKernel(d + mirrored(i), d + i, 1);
+        for (ptrdiff_t i = from; i < 0; i++) store(d + i, load<T>(d + mirrored(i)));
+        for (ptrdiff_t i = count; i < to; i++) store(d + i, load<T>(d + mirrored(i)));
     }
 
     template <class R>
@@ -177,23 +175,46 @@ class Tile {
         WTFwdRow<R>(x, low, across.lows(), high, across.size - across.lows(), across.odd);
     }
 
-    template <class R>
-    void joinRow(const T *low, const T *high, T *dst) {
-        if (across.size == 1) return across.odd ? apply<halved<T>>(dst, 1, high) : CopyRowKernel(low, dst, 1);
-        constexpr ptrdiff_t reach = kReach<R>;
+    // Lays a row out for lifting: its high samples at h, the low ones at l, each with those beyond the ends.
+    template <ptrdiff_t reach>
+    [[gnu::always_inline]] void layOut(const T *low, const T *high, T *l, T *h) const {
         const bool odd = across.odd;
         const ptrdiff_t lows = across.lows(), highs = across.size - lows;
-        // The work line takes the high samples, then the low ones, each band with what lifting reads beyond its ends.
-        const ptrdiff_t firstHigh = -reach, endOfHighs = highs + reach;
-        const ptrdiff_t firstLow = !odd - reach, endOfLows = !odd + highs + reach - 1;
-        T *const h = line - firstHigh, *const l = h + endOfHighs - firstLow;
         CopyRowKernel(high, h, highs);
         CopyRowKernel(low, l, lows);
-        extend(h, highs, firstHigh, endOfHighs, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
-        extend(l, lows, firstLow, endOfLows, [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
-        const auto in = [=](ptrdiff_t p) { return ((p + odd) & 1 ? h : l) + (p >> 1); };
-        const auto out = [=](ptrdiff_t p) { return dst + p; };
-        liftLines<R>(in, out, odd, 1, [=] { InvRow<R>(l, h, dst, across.size, odd); });
+        extend(h, highs, -reach, highs + reach, [=](ptrdiff_t i) { return across.mirror(2 * i + !odd) >> 1; });
+        extend(l, lows, !odd - reach, !odd + highs + reach - 1,
+               [=](ptrdiff_t i) { return across.mirror(2 * i + odd) >> 1; });
+    }
+
+    template <class R>
+    void joinRows(const Bands<T> &bands, Plane<T> image) {
+        const auto low = [&](ptrdiff_t y) { return bands.row(y, down.lows(), false); };
+        const auto high = [&](ptrdiff_t y) { return bands.row(y, down.lows(), true); };
+        if (across.size == 1) {
+            for (ptrdiff_t y = 0; y < down.size; y++)
+                across.odd ? apply<halved<T>>(image.row(y), 1, high(y)) : CopyRowKernel(low(y), image.row(y), 1);
+            return;
+        }
+        constexpr ptrdiff_t reach = kReach<R>;
+        const bool odd = across.odd;
+        const ptrdiff_t pitch = across.size - across.lows() + 2 * reach;
+        // A long row takes the work line. Of short ones, as many as fit a strip are lifted together.
+        T strips[2 * kStrip];
+        const ptrdiff_t most = std::max<ptrdiff_t>(kStrip / pitch, 1);
+        T *const h = (most > 1 ? strips : line) + reach, *const l = h + most * pitch - !odd;
+        for (ptrdiff_t first = 0; first < down.size; first += most) {
+            const ptrdiff_t rows = std::min(most, down.size - first);
+            const Plane<T> dst = image.from(first);
+            for (ptrdiff_t y = 0; y < rows; y++)
+                layOut<reach>(low(first + y), high(first + y), l + y * pitch, h + y * pitch);
+            InvRows<R>(l, h, pitch, dst, rows, across.size, odd);
+            for (ptrdiff_t y = 0; y < rows; y++) {
+                const auto in = [=](ptrdiff_t p) { return ((p + odd) & 1 ? h : l) + y * pitch + (p >> 1); };
+                const auto out = [=](ptrdiff_t p) { return dst.row(y) + p; };
+                liftLines<R>(in, out, odd, 1, [] {});  // lifted already, but for the start
+            }
+        }
     }
 
     const Extent across, down;
