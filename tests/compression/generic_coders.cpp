@@ -179,6 +179,14 @@ TEST(Huffman, StreamsThereAndBack) {
         krosHuffGetDstBuffSize_8u(lengths.data(), source.size(), &encodedSize, nullptr);
         ASSERT_LE(stream.size(), encodedSize);
 
+        // Too little room is filled, and nothing behind it.
+        int32_t room = randomBetween<int32_t>(1, std::min<size_t>(source.size(), 20));
+        Guarded<uint8_t> start(room);
+        HuffmanDecoder cut(lengths);
+        ASSERT_EQ(krosDecodeHuff_8u(stream.data(), stream.size(), start.data(), &room, cut), kroStatusOk);
+        ASSERT_EQ(room, start.size());
+        ASSERT_TRUE(std::equal(start.data(), start.data() + room, source.begin()));
+
         HuffmanDecoder decoder(lengths);
         Bytes decoded;
         for (size_t i = 0, n; i < stream.size(); i += n) {

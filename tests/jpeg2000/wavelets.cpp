@@ -356,6 +356,7 @@ void checkTiles(const TileFunctions<T> &functions) {
                 for (int place = 0; place < 4; place++)
                     checkTile<T>(functions, {place & 1, -(place >> 1), width, height}, variant);
         checkTile<T>(functions, {3, 2, 530, 7}, variant);
+        checkTile<T>(functions, {1, 0, 2, 100}, variant);
         checkTile<T>(functions, {0, 5, 6, 1031}, variant);
     });
 }
