@@ -12,14 +12,12 @@ namespace {
 
 // Cubics and Lanczos. In q0 sums are doubles, which no vectors speed up: there the plain kernels are as good.
 template <class L, class Rule>
-KroStatus interpolateBytes(const ResizeCall &call) {
-    if constexpr (kWide) {
+KroStatus interpolateBytes(const ResizeCall &call, [[maybe_unused]] WorkBuffer &work) {
+    if constexpr (kWide)
         return resizeThroughTable(call);
-    } else {
-        WorkBuffer work(call.pBuffer, call.bufferSize);
+    else
         return resizeInterpolated<L, Rule>(source<uint8_t>(call), destination<uint8_t>(call), xAxis(call), yAxis(call),
                                            weightBuilderOf(call.interpolation), work);
-    }
 }
 
 template <int C>
@@ -39,10 +37,11 @@ KroStatus resizeBytes(const ResizeCall &call) {
         boxes.factorProduct = 0.25;
         return superSample(boxes);
     };
+    WorkBuffer work(call.pBuffer, call.bufferSize);
     switch (call.interpolation) {
         case kroInterNearest:
             return copy();
-        case kroInterLinear: {
+        case kroInterLinear:
             // Whole ratios are simpler. Where every position is the centre of a pixel, as at the factors 1, 1/3 and
             // 1/5, pixels are copied; where all lie between four, as at 1/2 and 1/4, these are averaged.
             if (across.fraction == 0 && down.fraction == 0) return copy();
@@ -50,16 +49,14 @@ KroStatus resizeBytes(const ResizeCall &call) {
                 if (x.scale == 2 && y.scale == 2) return average();
                 if (takeGrid<C>(src, dst, across, down, true)) return kroStatusOk;
             }
-            WorkBuffer work(call.pBuffer, call.bufferSize);
             return resizeLinear<L, LinearBytes>(src, dst, x, y, work);
-        }
         case kroInterCubic:
         case kroInterCubicBSpline:
         case kroInterCubicCatmullRom:
         case kroInterCubicB05C03:
-            return interpolateBytes<L, Cubic>(call);
+            return interpolateBytes<L, Cubic>(call, work);
         case kroInterLanczos:
-            return interpolateBytes<L, Lanczos>(call);
+            return interpolateBytes<L, Lanczos>(call, work);
         default:
             return kroStatusOk;
     }
