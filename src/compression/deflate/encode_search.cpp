@@ -5,6 +5,7 @@
 // A link holds the last two positions before its own with the same hash, in 16 bits each. That is enough, since a place
 // in the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is copied
 // from the first one's link, which is overwritten once that place has left the window; but then the search ends there.
+#include <algorithm>
 #include <cstring>
 
 #include "compression/deflate/checksums.h"
@@ -102,9 +103,12 @@ class LZ77Search {
         const size_t left = length - i - kTail;
         const int max = left < kMaxMatch ? static_cast<int>(left) : kMaxMatch;
         const uint32_t here = position(i);
-        // The first gap that is too wide. A full flush never refers to the first byte.
-        const uint32_t before = here - static_cast<uint32_t>(s.windowStart);
-        const uint32_t tooFar = fullFlush && before < kWindowSize ? before - (before > 0) : kWindowSize - 1;
+        uint32_t tooFar = kWindowSize - 1;  // the first gap that is too wide
+        if (__builtin_expect(fullFlush, false)) {
+            // It never refers to the first byte.
+            const uint32_t before = here - static_cast<uint32_t>(s.windowStart);
+            tooFar = std::min(tooFar, before - (before > 0));
+        }
         if (gap >= tooFar || max < kMinMatch || max <= least) return best;
 
         // A longer match agrees in the four bytes that end where it gets longer; the first one in three bytes.
