@@ -443,6 +443,8 @@ TEST(LZ77Encoder, Pairs) {
         State s = newEncoder(1);
         EXPECT_EQ(search(ten, 0, s.get(), 1), (Found{a}));
         EXPECT_EQ(search(Bytes(9, 97), 0, s.get()), (Found{{7, 1}, a, a}));
+        // The longest match begins before the source.
+        EXPECT_EQ(search(Bytes(260, 97), 0, s.get()), (Found{{258, 3}, a, a}));
         // A full flush never refers to the first byte, and later calls not to any before it.
         s = newEncoder(1);
         EXPECT_EQ(search(ten, kroFlushFull, s.get()), (Found{a, a, {6, 1}, a, a}));
