@@ -84,7 +84,7 @@ KroStatus fromPairs(const uint8_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_
     auto *dst = reinterpret_cast<uint8_t *>(pDst);
     const FromPlanes<F, 2, 1, Chroma::kPairs> image{&pSrc, &srcStep, &dst, dstStep, 0};
     const ptrdiff_t width = size.width;
-    image.template run<Pairs>({size.width & -2, size.height});
+    convertRows<Pairs>(image, size.height, width & -2);
     if (width % 2 == 0) return kroStatusOk;
     for (ptrdiff_t y = 0; y < size.height; y++) {
         if (width == 1)

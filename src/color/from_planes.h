@@ -57,8 +57,8 @@ struct FromPlanes {
         } else {
             Words cb, cr;
             if constexpr (kPaired) {
-                const Words a = loadLanes(row(0, y) + 2 * x, 2 * runs.lane),
-                            b = loadLanes(row(0, y) + 2 * (x + runs.run), 2 * runs.lane);
+                const Words a = loadLanes(row(0, y) + 2 * x, 2 * runs.toSecondLane),
+                            b = loadLanes(row(0, y) + 2 * (x + runs.toSecondRun), 2 * runs.toSecondLane);
                 luma = toBytes(a & 255, b & 255);
                 const Words pairs = toBytes(a >> 8 & 255, b >> 8 & 255);
                 cb = pairs & 255, cr = pairs >> 8 & 255;
@@ -77,9 +77,8 @@ struct FromPlanes {
     }
 #endif
 
-    // Flattened: functions of their own would read the image anew after each store.
     template <class R>
-    [[gnu::flatten]] KroStatus run(ImageSize size) const {
+    KroStatus run(ImageSize size) const {
         const ptrdiff_t width = kPaired ? size.width : size.width / h * h;
         convertRows<R>(*this, size.height, width);
         return !kPaired && (size.width % h || size.height % v) ? kroStatusOddSize : kroStatusOk;

@@ -115,17 +115,18 @@ inline void storePixels(uint8_t *p, Pixel<Bytes> c, ptrdiff_t laneStep, ptrdiff_
     }
 }
 
-// Where the runs of a register lie in a row of an image: how many pixels the second run of a lane, and the second lane,
-// are behind the first. They follow one another or, in fewer pixels than that takes, overlap; eight are enough.
+// Where the runs of a register lie in a row of an image, in pixels from the first. They follow one another or, among
+// fewer pixels than that takes, overlap; eight are enough.
 struct InTurn {
     static constexpr bool kTogether = true;
-    static constexpr ptrdiff_t run = 8, lane = 16;
+    static constexpr ptrdiff_t toSecondRun = 8, toSecondLane = 16;
 };
 struct Overlapping {
     static constexpr bool kTogether = false;
-    ptrdiff_t run, lane;
+    ptrdiff_t toSecondRun, toSecondLane;
 
-    explicit Overlapping(ptrdiff_t width) : run(width < 16 ? width - 8 : 8), lane(width - 8 - run) {}
+    explicit Overlapping(ptrdiff_t width)
+        : toSecondRun(width < 16 ? width - 8 : 8), toSecondLane(width - 8 - toSecondRun) {}
 };
 
 // Samples of a plane; the halved ones of chroma are four to a run.
@@ -133,34 +134,34 @@ template <class Runs>
 inline Vector loadSamples(const uint8_t *p, Runs runs) {
     if constexpr (Runs::kTogether) return loadVector(p);
     return ofLanes([&](int i) {
-        const uint8_t *first = p + runs.lane * i;
-        return _mm_unpacklo_epi64(load8Bytes(first), load8Bytes(first + runs.run));
+        const uint8_t *first = p + runs.toSecondLane * i;
+        return _mm_unpacklo_epi64(load8Bytes(first), load8Bytes(first + runs.toSecondRun));
     });
 }
 template <class Runs>
 inline void storeSamples(uint8_t *p, Vector v, Runs runs) {
     if constexpr (Runs::kTogether) return storeVector(p, v);
-    for (int i = 0; i < kLanes; i++, p += runs.lane) {
+    for (int i = 0; i < kLanes; i++, p += runs.toSecondLane) {
         store8Bytes(p, lane(v, i));
-        store8Bytes(p + runs.run, _mm_srli_si128(lane(v, i), 8));
+        store8Bytes(p + runs.toSecondRun, _mm_srli_si128(lane(v, i), 8));
     }
 }
 template <class Runs>
 inline Words loadHalved(const uint8_t *p, Runs runs) {
     if constexpr (Runs::kTogether) return loadWords(p);
     return lowWords(ofLanes([&](int i) {
-        const uint8_t *first = p + runs.lane / 2 * i;
-        return _mm_unpacklo_epi32(load4Bytes(first), load4Bytes(first + runs.run / 2));
+        const uint8_t *first = p + runs.toSecondLane / 2 * i;
+        return _mm_unpacklo_epi32(load4Bytes(first), load4Bytes(first + runs.toSecondRun / 2));
     }));
 }
 // Of two planes, from the lower and the upper halves of lanes.
 template <class Runs>
 inline void storeHalved(uint8_t *low, uint8_t *high, Vector v, Runs runs) {
     if constexpr (Runs::kTogether) return storeHalves(low, high, v);
-    for (int i = 0; i < kLanes; i++, low += runs.lane / 2, high += runs.lane / 2) {
+    for (int i = 0; i < kLanes; i++, low += runs.toSecondLane / 2, high += runs.toSecondLane / 2) {
         const __m128i both = lane(v, i);
-        store4Bytes(low, both), store4Bytes(low + runs.run / 2, _mm_srli_si128(both, 4));
-        store4Bytes(high, _mm_srli_si128(both, 8)), store4Bytes(high + runs.run / 2, _mm_srli_si128(both, 12));
+        store4Bytes(low, both), store4Bytes(low + runs.toSecondRun / 2, _mm_srli_si128(both, 4));
+        store4Bytes(high, _mm_srli_si128(both, 8)), store4Bytes(high + runs.toSecondRun / 2, _mm_srli_si128(both, 12));
     }
 }
 
@@ -171,8 +172,8 @@ inline Pixel<Bytes> loadRow(const uint8_t *const *planes, ptrdiff_t offset, ptrd
         const auto plane = [&](int i) { return loadSamples(planes[i] + offset + x, runs); };
         return reorder<F>(Pixel<Bytes>{plane(0), plane(1), plane(2), F::kInks ? plane(3) : zeroVector()});
     } else {
-        return loadPixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, runs.lane * F::kBytes,
-                                              runs.run * F::kBytes);
+        return loadPixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, runs.toSecondLane * F::kBytes,
+                                              runs.toSecondRun * F::kBytes);
     }
 }
 
@@ -184,8 +185,8 @@ inline void storeRow(uint8_t *const *planes, ptrdiff_t offset, ptrdiff_t x, cons
         plane(0, p.r), plane(1, p.g), plane(2, p.b);
         if constexpr (F::kInks) plane(3, p.k);
     } else {
-        storePixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, c, runs.lane * F::kBytes,
-                                        runs.run * F::kBytes);
+        storePixels<F, Runs::kTogether>(planes[0] + offset + x * F::kBytes, c, runs.toSecondLane * F::kBytes,
+                                        runs.toSecondRun * F::kBytes);
     }
 }
 

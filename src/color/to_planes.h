@@ -61,17 +61,17 @@ struct ToPlanes {
         if constexpr (kPaired) {
             const Vector cb = toBytes(Rule::cb(sum), Rule::cr(sum)), cr = KRO_V(shuffle_epi32)(cb, 0xEE);
             const Vector pairs = KRO_V(unpacklo_epi8)(cb, cr);
-            storeLanes(row(0, y) + 2 * x, 2 * runs.lane, KRO_V(unpacklo_epi8)(luma, pairs));
-            storeLanes(row(0, y) + 2 * (x + runs.run), 2 * runs.lane, KRO_V(unpackhi_epi8)(luma, pairs));
+            storeLanes(row(0, y) + 2 * x, 2 * runs.toSecondLane, KRO_V(unpacklo_epi8)(luma, pairs));
+            storeLanes(row(0, y) + 2 * (x + runs.toSecondRun), 2 * runs.toSecondLane,
+                       KRO_V(unpackhi_epi8)(luma, pairs));
         } else if constexpr (h == 2) {
             storeHalved(row(1, y / v) + x / 2, row(2, y / v) + x / 2, toBytes(Rule::cb(sum), Rule::cr(sum)), runs);
         }
     }
 #endif
 
-    // Flattened: functions of their own would read the image anew after each store.
     template <class R>
-    [[gnu::flatten]] KroStatus run(ImageSize size) const {
+    KroStatus run(ImageSize size) const {
         convertRows<R>(*this, size.height, size.width / h * h);
         return size.width % h || size.height % v ? kroStatusOddSize : kroStatusOk;
     }
