@@ -35,8 +35,9 @@ struct Rules {
 template <int end, class Before, class After>
 using Until = std::conditional_t<(kVariant < end), Before, After>;
 
-// An image has convert<Rule>(row, x, end) and, for as many pixels as a register has bytes, convertBlock<Rule>(row, x,
-// runs). Both convert kRows rows at a time.
+// An image has convert<Rule>(row, x, end) for single pixels and convertBlock<Rule>(row, x, runs) for as many as a
+// register has bytes, or for fewer, eight at least, where its runs overlap (pixel_vectors.h). Both convert kRows rows
+// at a time.
 #if KRO_WORDS
 
 template <class R, class Image>
