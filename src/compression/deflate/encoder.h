@@ -59,10 +59,11 @@ inline void clearHashHeads(Encoder &s) {
 }
 
 // Forgets the source so far: the next position is too far from all others. The table holds 32 bits of each, and what
-// was never seen counts as the last 32768 of them: it must be cleared before a source begins there.
+// was never seen counts as 2^32 - 32768. A source that gets there must have begun a whole window before, since a link
+// from there may lead as far back.
 inline void clearHistory(Encoder &s) {
     s.inputPosition += kWindowSize;
-    if (s.inputPosition > UINT32_MAX - kWindowSize) clearHashHeads(s);
+    if (s.inputPosition > UINT32_MAX - 2 * kWindowSize) clearHashHeads(s);
     s.windowStart = s.inputPosition;
 }
 

@@ -499,11 +499,14 @@ TEST(LZ77Encoder, MoreThanFourGigabytes) {
             ASSERT_EQ(search(ten, kroFlushNone, late.get()), expected);
 
             // Nor does what was never seen, where positions are about to run out.
-            krosEncodeLZ77Init_8u(level, kroChecksumNone, late.get());
-            std::memset(record.chainLinks, 'a', sizeof record.chainLinks);
-            record.inputPosition = UINT32_MAX - 40000;
-            krosEncodeLZ77Reset_8u(late.get());
-            ASSERT_EQ(search(ten, kroFlushNone, late.get()), expected);
+            for (int left : {40000, 65540}) {
+                krosEncodeLZ77Init_8u(level, kroChecksumNone, late.get());
+                std::memset(record.chainLinks, 'a', sizeof record.chainLinks);
+                record.inputPosition = UINT32_MAX - left;
+                krosEncodeLZ77Reset_8u(late.get());
+                search(fromText("1234567"), kroFlushNone, late.get());
+                ASSERT_EQ(search(ten, kroFlushNone, late.get()), expected) << left;
+            }
         }
     });
 }
