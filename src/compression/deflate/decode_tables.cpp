@@ -25,8 +25,10 @@ constexpr Alphabet makeCodeLengths() {
     return a;
 }
 
+// A lone code has up to 10 bits. A match with a longer one that still lacks its end could hold a flush point and the byte
+// behind it: skipping to the point would lose that byte.
 constexpr Alphabet makeLitLens() {
-    Alphabet a{0, kLitLenFirstBits, kLongLitLens, false, kMaxCodeBits, {}};
+    Alphabet a{0, kLitLenFirstBits, kLongLitLens, false, 10, {}};
     for (int i = 0; i < 288; i++)
         a.symbols[i] = i < kEndOfBlock      ? kLiteral | i << 16
                        : i == kEndOfBlock   ? kBlockEnd

@@ -314,6 +314,12 @@ TEST(LZ77Decoder, SkipsToTheNextFlush) {
         EXPECT_EQ(krosDecodeLZ77FixedHuff_8u(&src.p, &src.left, &pairs.p, &pairs.left, kroFlushFull, s.get()),
                   kroStatusOk);
         EXPECT_EQ(src.used(), 9);
+
+        // A code of nothing but a length of 15 bits isn't one: what it lacks would hold the point and a byte behind it.
+        krosDecodeLZ77Reset_8u(s.get());
+        const Bytes lone =
+            fromHex("02 08 20 00 79 7f b4 20 49 92 24 49 92 ff ff ff af 07 48 2c 6a 1e 59 3d fb 07 77 00 00 ff ff 4b");
+        EXPECT_EQ(decode(lone, kWhole, s.get()).status, kroStatusBadSize);
     });
 }
 
