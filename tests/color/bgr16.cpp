@@ -268,6 +268,7 @@ TEST(Bgr16, ChecksItsArguments) {
         EXPECT_EQ(kroiYCbCr420ToBGR565_8u16u_P3C3R(noY, steps, pixels, 4, {1, 1}), kroStatusNullPointer);
         EXPECT_EQ(kroiYCbCr422ToBGR565_8u16u_C2C3R(y, 4, nullptr, 4, none), kroStatusNullPointer);
         EXPECT_EQ(kroiYCbCr422ToBGR565_8u16u_C2C3R(y, 4, pixels, 4, none), kroStatusBadSize);
+        EXPECT_EQ(kroiYCbCr422ToBGR565_8u16u_C2C3R(y, 4, pixels, 4, {0, 1}), kroStatusBadSize);
         EXPECT_EQ(pixels[0], 1);
     });
 }

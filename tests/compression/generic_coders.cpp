@@ -227,6 +227,7 @@ TEST(Huffman, RefusesWhatHasNoCode) {
     EXPECT_EQ(krosEncodeHuff_8u(bad.data(), bad.size(), dst, &length, encoder), kroStatusBadCodeLengths);
     EXPECT_EQ(length, 99);
     EXPECT_EQ(krosEncodeHuffOne_8u('c', dst, 0, encoder), kroStatusBadCodeLengths);
+    for (const int offset : {-1, 8}) EXPECT_EQ(krosEncodeHuffOne_8u('a', dst, offset, encoder), kroStatusBadSize);
     ASSERT_EQ(krosEncodeHuff_8u(good.data(), good.size(), dst, &length, encoder), kroStatusOk);
     EXPECT_EQ(Bytes(dst, dst + length), bytesFromHex("aaaaaaaa"));
 
@@ -713,6 +714,12 @@ TEST(IntervalTransform, Sizes) {
                   room == needed ? kroStatusOk : kroStatusBadSize);
     }
     EXPECT_EQ(krosEncodeGIT_8u(block.data(), 4097, stream.data(), &size, 2, state), kroStatusBadSize);
+    // The last section has four bytes, which are missing.
+    const Bytes zeros(20000);
+    const int all = encodeGit(zeros, 2, makeGitEncoder(20000, 20000).get(), 20000).size();
+    stream.resize(all);
+    EXPECT_EQ(krosEncodeGIT_8u(zeros.data(), 20000, stream.data(), &size, 2, makeGitEncoder(20000, all - 4).get()),
+              kroStatusBadSize);
 }
 
 }  // namespace

@@ -69,6 +69,7 @@ TEST(Dispatch, ReadsLeavesOnlyWhereTheyExist) {
                                      {0x80000001, {0, 0, ~0u, 0}}});
         EXPECT_EQ(DetectCpuFeatures(processor()) & beyond, exist ? beyond : 0);
         EXPECT_EQ(DetectCpuFeatures(processor()) & family11, family11);
+        EXPECT_TRUE(AvxStateEnabled());
     }
 }
 

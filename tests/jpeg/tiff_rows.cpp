@@ -43,6 +43,9 @@ TEST(TiffRows, PackBitsPackets) {
 
 TEST(TiffRows, PackBitsBothWays) {
     forEachVariant([](int variant) {
+        uint8_t byte = 0;
+        int32_t start = 0;
+        EXPECT_EQ(kroiPackBitsRow_TIFF_8u_C1(&byte, 0, &byte, &start, 1), kroStatusBadSize);
         for (int round = 0; round < 300; round++) {
             // Mostly runs, and some rows of long literals with a pair here and there
             const int32_t length = randomBetween(1, 700), repeated = round % 3 ? randomBetween(50, 86) : 2;  // in 100

@@ -302,6 +302,7 @@ TEST(CodeBlocks, EncoderChecks) {
     EXPECT_EQ(encoder.passes, 1);
     EXPECT_EQ(kroiEncodeGetRate_JPEG2K(encoder.state, 1, &rate), kroStatusBadPassIndex);
     EXPECT_EQ(kroiEncodeGetRate_JPEG2K(encoder.state, -1, &rate), kroStatusBadPassIndex);
+    EXPECT_EQ(kroiEncodeGetRate_JPEG2K(encoder.state, 0, nullptr), kroStatusNullPointer);
     EXPECT_EQ(kroiEncodeGetTermPassLen_JPEG2K(encoder.state, 1, &segment), kroStatusBadPassIndex);
 
     DecodeCBProgrState *foreign;

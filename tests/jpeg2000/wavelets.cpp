@@ -355,7 +355,7 @@ void checkTiles(const TileFunctions<T> &functions) {
             for (int width = 1; width <= 6; width++)
                 for (int place = 0; place < 4; place++)
                     checkTile<T>(functions, {place & 1, -(place >> 1), width, height}, variant);
-        checkTile<T>(functions, {3, 2, 530, 7}, variant);
+        checkTile<T>(functions, {3, 2, 2100, 7}, variant);
         checkTile<T>(functions, {1, 0, 2, 100}, variant);
         checkTile<T>(functions, {0, 5, 6, 1031}, variant);
     });
@@ -503,6 +503,39 @@ TEST(Wavelets, FloatsToTheLastBit) {
         float x[2] = {3, 9}, low = 0, high = 0, row[3] = {};
         kroiWTFwdColLift_D97_JPEG2K_32f_C1(x, x + 1, x, &low, row, &high, row + 1, row + 2, 1);
         EXPECT_EQ(row[2], variant == 0 || variant == 6 ? -0x1.089ac8p-1f : -0x1.089acp-1f);
+    });
+}
+
+// Sums over the bits of all results for the same samples, since the cases above only see the ends of a line.
+TEST(Wavelets, FloatsKeepEveryBit) {
+    constexpr bool hasX87 = sizeof(void *) == 4;  // in q0, which then holds more digits on the way
+    // By direction and axis: of q0, q1 to q5, q6.
+    const uint32_t sums[2][2][3] = {{{2761958603, 3825935451, 4186701816}, {2203548704, 3149786993, 1870413689}},
+                                    {{350184319, 381435414, 1078328895}, {225837649, 4206341671, 2022476257}}};
+    forEachVariant([&](int variant) {
+        if (hasX87 && variant == 0) return;
+        for (int forward = 0; forward < 2; forward++)
+            for (int columns = 0; columns < 2; columns++) {
+                std::mt19937 random(97);
+                float src[40 * 40], a[40 * 40] = {}, b[40 * 40] = {};
+                for (float &v : src) v = static_cast<int32_t>(random()) * 0x1p-20f;
+                const ImageSize size = columns ? ImageSize{9, 14} : ImageSize{14, 9};
+                float *const first = src + 4 * 40 + 4, *const second = first + 16 * 40;
+                if (forward)
+                    (columns ? kroiWTFwdCol_D97_JPEG2K_32f_C1R : kroiWTFwdRow_D97_JPEG2K_32f_C1R)(
+                        first, 160, a, 160, b, 160, size, kroWTLowFirst);
+                else
+                    (columns ? kroiWTInvCol_D97_JPEG2K_32f_C1R : kroiWTInvRow_D97_JPEG2K_32f_C1R)(
+                        first, 160, second, 160, size, a, 160, kroWTLowFirst);
+                uint32_t sum = 0;
+                for (const float *band : {a, b})
+                    for (int i = 0; i < 40 * 40; i++) {
+                        uint32_t bits;
+                        std::memcpy(&bits, band + i, sizeof bits);
+                        sum = sum * 16777619 + bits;
+                    }
+                EXPECT_EQ(sum, sums[forward][columns][variant == 0 ? 0 : variant < 6 ? 1 : 2]) << forward << columns;
+            }
     });
 }
 

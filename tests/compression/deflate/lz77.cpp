@@ -119,6 +119,8 @@ TEST(LZ77Decoder, Streams) {
         // The reserved block type
         {"07", kroStatusError, {}, 0},
         {"01 05 00 fb ff", kroStatusBadSize, {}, 4},
+        // A code-length code with a single symbol
+        {"05 c0 01 00 00 00 00 00 10 fe ff ff", kroStatusBadSize, {}, 0},
         // Length symbol 286, distance symbol 30, and the code that a single distance leaves unused
         {"f5 c1 01 01 00 00 00 80 90 ad fe 9f 68 49 38", kroStatusBadSize, fromText("a"), -1},
         {"0d de 01 01 00 00 00 80 90 ad fe 9f 28 4b 78", kroStatusBadSize, fromText("a"), -1},
@@ -566,6 +568,13 @@ TEST(LZ77Encoder, Blocks) {
             EXPECT_EQ(code(krosEncodeLZ77FixedHuff_8u, farthest, kroFlushFinish, s.get(), room),
                       fromHex("1b bd ff 1f 18 00 ff 01"));
         }
+        // An empty stored block aligns the stream.
+        const State s = newEncoder(1);
+        const uint8_t byte = 0, *none = &byte;
+        int32_t length = 0;
+        Room<uint8_t> dst(10);
+        EXPECT_EQ(krosEncodeLZ77StoredBlock_8u(&none, &length, &dst.p, &dst.left, kroFlushNone, s.get()), kroStatusOk);
+        EXPECT_EQ(dst.used(), 5);
     });
 }
 
@@ -587,6 +596,7 @@ TEST(LZ77Encoder, SelectsTheShortestBlock) {
         {literals(16, 'a', 2), false, kroHuffModeDynamic},  // as long as fixed
         {literals(14, 'a', 1), false, kroHuffModeDynamic},
         {literals(14, 'a', 1), true, kroHuffModeFixed},
+        {literals(256, 0, 256), true, kroHuffModeStored},
         // Matches count with the bits behind their codes.
         {Pairs(10, {258, 32768}), false, kroHuffModeFixed},
         {Pairs(11, {258, 32768}), false, kroHuffModeDynamic},
@@ -596,18 +606,28 @@ TEST(LZ77Encoder, SelectsTheShortestBlock) {
         for (const auto &c : cases) {
             const State s = newEncoder(1);
             Room<uint8_t> dst(100);
+            KroHuffMode mode = -1;
             if (c.isSecond) {
                 krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
                 Source<LZ77Pair> first({{'a', 0}}, 0, 1);
+                krosEncodeLZ77SelectHuffMode_8u(first.p, 1, &mode, s.get());
                 krosEncodeLZ77FixedHuff_8u(&first.p, &first.left, &dst.p, &dst.left, kroFlushNone, s.get());
             }
-            KroHuffMode mode = -1;
             const LZ77Pair none{};
             EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(c.pairs.empty() ? &none : c.pairs.data(), c.pairs.size(), &mode,
                                                       s.get()),
                       kroStatusOk);
             EXPECT_EQ(mode, c.mode) << &c - cases;
         }
+        // A block keeps its type, though the rest of this one would be shorter in another.
+        const State s = newEncoder(1);
+        krosEncodeLZ77SetStatus_8u(kroLZ77Coding, s.get());
+        Source<LZ77Pair> block(cases[2].pairs, 0, 256);
+        Room<uint8_t> dst(10);
+        KroHuffMode mode = -1;
+        krosEncodeLZ77FixedHuff_8u(&block.p, &block.left, &dst.p, &dst.left, kroFlushNone, s.get());
+        EXPECT_EQ(krosEncodeLZ77SelectHuffMode_8u(block.p, block.left, &mode, s.get()), kroStatusOk);
+        EXPECT_EQ(mode, kroHuffModeFixed);
     });
 }
 
@@ -719,16 +739,18 @@ TEST(LZ77Encoder, PairsThatChange) {
             dst.appendTo(stream);
             return status;
         };
-        std::fill(pairs.begin(), pairs.end(), LZ77Pair{'b', 0});
+        pairs[0] = {'b', 0};
         EXPECT_EQ(code(20), kroStatusDestinationFull);
-        for (const LZ77Pair wrong : {LZ77Pair{'a', 0}, {256, 0}, {3, 1}, {2, 1}, {259, 1}, {3, 32769}}) {
+        for (const LZ77Pair wrong : {LZ77Pair{'c', 0}, {256, 0}, {3, 1}, {11, 1}, {2, 1}, {259, 1}, {3, 32769}}) {
             pairs.back() = wrong;
             EXPECT_EQ(code(100), kroStatusBadSize);
             EXPECT_EQ(count, 1);
         }
-        pairs.back() = {'b', 0};
+        pairs.back() = {'a', 0};
         EXPECT_EQ(code(100), kroStatusStreamEnd);
-        EXPECT_TRUE(decode(stream, kWhole, newDecoder().get()).bytes == Bytes(300, 'b'));
+        Bytes expected(300, 'a');
+        expected[0] = 'b';
+        EXPECT_TRUE(decode(stream, kWhole, newDecoder().get()).bytes == expected);
     });
 }
 
@@ -776,6 +798,7 @@ TEST(LZ77Encoder, Trailer) {
         }
         return out;
     };
+    kro::SetEnabledCpuFeatures(kro::DetectCpuFeatures(kro::processor()));  // as the first call does
     forEachVariant([&](int) {
         const State adler = newEncoder(0, kroChecksumAdler32), crc = newEncoder(0, kroChecksumCrc32);
         const Bytes abc = fromText("abc");
@@ -899,6 +922,8 @@ TEST(LZ77State, CallersAccess) {
         EXPECT_EQ(mailbox(), std::pair(0, 100));
         krosEncodeLZ77SetStatus_8u(kroLZ77Searching, s.get());
         EXPECT_EQ(mailbox(), std::pair(0, 65280));
+        krosEncodeLZ77SetPairs_8u(own, 7, 50, s.get());
+        EXPECT_EQ(mailbox(), std::pair(7, 50));
 
         const State decoder = newDecoder();
         int32_t status = -1;
@@ -949,23 +974,26 @@ TEST(LZ77State, Arguments) {
         const LZ77Pair *in = found, *noIn = nullptr;
         int32_t some = 5, room = 5, none = 0, less = -1;
         KroHuffMode mode;
-        for (const KroStatus status : {krosEncodeLZ77_8u(nullptr, &some, &pairs, &room, 0, e),
-                                       krosEncodeLZ77_8u(&noSrc, &some, &pairs, &room, 0, e),
-                                       krosEncodeLZ77_8u(&src, &some, &noPairs, &room, 0, e),
-                                       krosEncodeLZ77SelectHuffMode_8u(nullptr, 0, &mode, e),
-                                       krosEncodeLZ77FixedHuff_8u(&noIn, &some, &dst, &room, 0, e),
-                                       krosEncodeLZ77StoredBlock_8u(&noSrc, &none, &dst, &room, 0, e),
-                                       krosDecodeLZ77GetBlockType_8u(&noSrc, &none, &mode, d),
-                                       krosDecodeLZ77FixedHuffFull_8u(&noSrc, &none, &dst, &room, 0, d),
-                                       krosDecodeLZ77FixedHuff_8u(&noSrc, &some, &pairs, &room, 0, d),
-                                       krosDecodeLZ77DynamicHuff_8u(&src, &some, &noPairs, &room, 0, d),
-                                       krosDecodeLZ77StoredHuff_8u(&src, nullptr, &pairs, &room, d),
-                                       krosDecodeLZ77_8u(&noIn, &some, &dst, &room, 0, d),
-                                       krosDecodeLZ77_8u(&in, &some, &dst, &room, 0, nullptr)})
+        for (const KroStatus status :
+             {krosEncodeLZ77_8u(nullptr, &some, &pairs, &room, 0, e),
+              krosEncodeLZ77_8u(&noSrc, &some, &pairs, &room, 0, e),
+              krosEncodeLZ77_8u(&src, &some, &noPairs, &room, 0, e),
+              krosEncodeLZ77SelectHuffMode_8u(nullptr, 0, &mode, e),
+              krosEncodeLZ77FixedHuff_8u(&noIn, &some, &dst, &room, 0, e),
+              krosEncodeLZ77StoredBlock_8u(&noSrc, &none, &dst, &room, 0, e),
+              krosDecodeLZ77GetBlockType_8u(&noSrc, &none, &mode, d),
+              krosDecodeLZ77FixedHuffFull_8u(&noSrc, &none, &dst, &room, 0, d),
+              krosDecodeLZ77FixedHuff_8u(&noSrc, &some, &pairs, &room, 0, d),
+              krosDecodeLZ77DynamicHuff_8u(&src, &some, &noPairs, &room, 0, d),
+              krosDecodeLZ77StoredHuff_8u(&src, nullptr, &pairs, &room, d),
+              krosDecodeLZ77_8u(&noIn, &some, &dst, &room, 0, d), krosDecodeLZ77_8u(&in, &some, &noDst, &room, 0, d),
+              krosDecodeLZ77_8u(&in, &some, &dst, &room, 0, nullptr)})
             EXPECT_EQ(status, kroStatusNullPointer);
         for (const KroStatus status :
              {krosEncodeLZ77_8u(&src, &less, &pairs, &room, 0, e), krosEncodeLZ77_8u(&src, &some, &pairs, &less, 0, e),
               krosEncodeLZ77FixedHuff_8u(&in, &some, &dst, &less, 0, e),
+              krosEncodeLZ77StoredBlock_8u(&src, &some, &dst, &less, 0, e),
+              krosEncodeLZ77StoredBlock_8u(&src, &less, &dst, &room, 0, e),
               krosEncodeLZ77SelectHuffMode_8u(in, -1, &mode, e), krosDecodeLZ77GetBlockType_8u(&src, &less, &mode, d),
               krosDecodeLZ77DynamicHuffFull_8u(&src, &some, &dst, &less, 0, d),
               krosDecodeLZ77FixedHuff_8u(&src, &less, &pairs, &room, 0, d),

@@ -285,6 +285,7 @@ TEST(FilterKernels, Images16uMatchTheirMasks) {
     forEachVariant([](int variant) {
         const Kernels &k = filterKernels(variant);
         const auto expect = [](const Kernels::Layouts<Kernels::Image16u> &kernels, const Mask &mask) {
+            EXPECT_TRUE(kernels.C1 && kernels.C3 && kernels.AC4);
             forLayouts(kernels, [&](auto kernel, const Layout &layout) {
                 if (!kernel) return;
                 for (const bool flipped : {false, true}) expectImage<uint16_t, uint16_t>(mask, layout, flipped, kernel);

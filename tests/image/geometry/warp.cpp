@@ -185,10 +185,14 @@ void checkPicture(int variant, const Matrix &matrix, bool perspective,
     dst.fillRandom(0, 255);
     Image old(code, dst.size, dst.step - dst.size.width * dst.stride * dst.sampleSize);
     std::memcpy(old.plane[0], dst.plane[0], dst.pixels.size());
-    const ImageRect from = {randomBetween(0, src.size.width - 2), randomBetween(0, src.size.height - 2),
-                            randomBetween(2, 300), randomBetween(2, 300)};
-    const int left = randomBetween(0, dst.size.width - 1), top = randomBetween(0, dst.size.height - 1);
-    const ImageRect to = {left, top, randomBetween(1, dst.size.width - left), randomBetween(1, dst.size.height - top)};
+    ImageRect from = src.all(), to = dst.all();
+    if (randomBetween(0, 3) == 0)
+        from = {randomBetween(0, src.size.width - 2), randomBetween(0, src.size.height - 2), randomBetween(2, 300),
+                randomBetween(2, 300)};
+    if (randomBetween(0, 3) == 0) {
+        const int left = randomBetween(0, dst.size.width - 1), top = randomBetween(0, dst.size.height - 1);
+        to = {left, top, randomBetween(1, dst.size.width - left), randomBetween(1, dst.size.height - top)};
+    }
     const KroStatus status = draw(src, from, dst, to, method);
     ASSERT_TRUE(status == kroStatusOk || status == kroStatusNoQuadIntersection) << status;
 
@@ -316,6 +320,16 @@ TEST(Warp, RoundsAsEachMethodDoes) {
                 for (int i = 0; i < 20 * channels; i++)
                     EXPECT_EQ(dst.pixels[i], (variant ? c.others : c.generic)[i / channels % 5])
                         << "method " << c.method;
+                // A picture that stays in its place keeps its pixels.
+                Image noise(6, 4, channels), same(6, 4, channels);
+                noise.pixels.fillRandom(0, 255);
+                for (bool turns : {false, true}) {
+                    if (turns)
+                        rotate(noise, noise.all(), same, same.all(), 0, 0, 0, c.method);
+                    else
+                        warp(noise, noise.all(), same, same.all(), {1, 0, 0, 0, 1, 0, 0, 0, 1}, c.method);
+                    EXPECT_EQ(same.bytes(), noise.bytes()) << "method " << c.method;
+                }
                 // Rotation rounds halves up.
                 ASSERT_EQ(rotate(src, src.all(), dst, dst.all(), 0, -.5, 0, c.method), kroStatusOk);
                 if (c.method <= kroInterLinear) EXPECT_EQ(dst.at(4, 3), c.generic[4]);
@@ -457,7 +471,8 @@ TEST(Warp, DrawsRowsByThemselves) {
                        {current().WarpRowLagrange, Map::kPerspective, kroInterCubic, 1},
                        {current().WarpRowLagrange, Map::kBox, kroInterCubic, 0},
                        {current().WarpRowCatmullRom, Map::kPerspective, kroInterCubicCatmullRom, 1}};
-        for (const auto &k : kernels)
+        for (const auto &k : kernels) {
+            EXPECT_TRUE(k.kernel || variant == 1);
             for (int i = 0; i < 24 && k.kernel; i++) {
                 const GeomLayoutCode code = i % 6 + i / 6 * 8;
                 const int n = randomBetween(0, 300);
@@ -477,6 +492,7 @@ TEST(Warp, DrawsRowsByThemselves) {
                           {-m, -m, lastX + m, 6 + m}});
                 ASSERT_EQ(dst.bytes(), expected.bytes()) << "layout " << code << ", kernel " << &k - kernels;
             }
+        }
     });
 }
 
@@ -515,6 +531,11 @@ TEST(Warp, DrawsSinglePixels) {
         uint8_t pixel;
         w.WarpPixelLagrangeTable({kro::kGeom8u, false, row, 0, &pixel, 1, 1, {0, 1, 2, 3}, {}, 1.51, 1.5});
         EXPECT_EQ(pixel, 46);
+        w.WarpPixelLagrangeTable({kro::kGeom8u, false, row, 0, &pixel, 1, 1, {0, 1, 2, 3}, {}, 2, 1.5});
+        EXPECT_EQ(pixel, 80);
+        const uint8_t white[] = {0, 255, 0, 0};
+        w.WarpPixelLagrangeTable({kro::kGeom8u, false, white, 0, &pixel, 1, 1, {0, 1, 2, 3}, {}, 0, 1.5});
+        EXPECT_EQ(pixel, 0);
     });
 }
 
@@ -642,6 +663,14 @@ TEST(Warp, SmoothsSlantedEdges) {
         const Matrix slanted = {1, .2, 0, 0, 1, 0, 0, 0, 1};
         ASSERT_EQ(warp(src, src.all(), dst, dst.all(), slanted, kroInterLinear | kroInterSmoothEdge), kroStatusOk);
         EXPECT_EQ(dst.at(12, 7), 80);
+        Image outside(14, 11, 3);
+        EXPECT_EQ(warp(src, src.all(), outside, {12, 7, 1, 1}, slanted, kroInterLinear | kroInterSmoothEdge),
+                  kroStatusNoQuadIntersection);
+        EXPECT_EQ(outside.at(12, 7), 0);
+        ASSERT_EQ(warp(src, src.all(), outside, outside.all(), {1, .25, 0, 0, 1, 0, 0, 0, 1},
+                       kroInterLinear | kroInterSmoothEdge),
+                  kroStatusOk);
+        EXPECT_EQ(outside.at(13, 10), 100);
 
         // Every channel of every layout, also along the upper and the lower edge
         const Matrix steep = {1, 0, 0, .2, 1, 0, 0, 0, 1};
@@ -729,6 +758,7 @@ TEST(Warp, RefusesWhatItCannotDraw) {
         {{4, 4}, {1, 0, kNaN, 0, 1, 0, 0, 0, 1}, kroStatusBadTransform},
         {{4, 4}, {1, 0, kInfinity, 0, 1, 0, 0, 0, 1}, kroStatusBadTransform},
         {{4, 4}, {1, 0, 200, 0, 1, 0, 0, 0, 1}, kroStatusNoQuadIntersection},
+        {{4, 4}, {1, 0, 1e14, 0, 1, 0, 0, 0, 1}, kroStatusBadTransform},  // too far away
         {{4, 4}, {1, 0, 0, 0, 0, 1, 0, 5, 1}, kroStatusOk},
     };
     forEachVariant([&](int) {
@@ -775,6 +805,7 @@ TEST(Warp, ChecksItsArgumentsInOrder) {
                 EXPECT_EQ(kroiRotate_8u_C1R(nullptr, {0, 0}, 0, none, q, 0, none, angle, 0, 0, 0),
                           kroStatusNullPointer);
                 EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, none, angle, 0, 0, 0), kroStatusBadSize);
+                EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 0}, 8, all, q, 8, all, angle, 0, 0, 2), kroStatusBadSize);
                 EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, before, q, 8, all, angle, 0, 7, 2), kroStatusBadSize);
                 EXPECT_EQ(kroiRotate_8u_C1R(p, {8, 8}, 8, outside, q, 8, all, angle, 0, 0, 2 | kroInterAntialias),
                           exact ? kroStatusNoRoiIntersection : kroStatusBadInterpolation);

@@ -191,6 +191,8 @@ TEST(PixelKernels, CopyAndSet) {
         EXPECT_EQ(copy[3], 2);
         const int32_t pair[] = {1, 2};
         int32_t both[2] = {};
+        EXPECT_EQ(k.CopyRect32s(pair, 8, both, 8, 1, 1), kroStatusOk);
+        EXPECT_EQ(both[0], 1);
         EXPECT_EQ(k.CopyRect32s(pair, 8, both, 8, 2, 1), kroStatusOk);
         EXPECT_EQ(both[1], 2);
     });
@@ -237,14 +239,14 @@ TEST(PixelKernels, IntegerQuotients) {
             k.DivConstScaledKernel8u(x, static_cast<uint8_t>(c.divisor), x, 19, c.scaleFactor);
         });
 
-        constexpr Complex16s divisors[] = {{0, 0}, {7, 7}, {-32768, -32768}},
-                             dividends[] = {{5, 5}, {21, 0}, {-32768, -32768}};
-        constexpr int16_t quotients[][2] = {{0, 0}, {3, -3}, {2, 0}},
-                          byConstant[][2] = {{32767, 32767}, {3, -3}, {2, 0}};
-        Complex16s q[3];
-        EXPECT_EQ(k.DivScaledKernel16sc(divisors, dividends, q, 3, -1), 1);
+        constexpr Complex16s divisors[] = {{0, 0}, {7, 7}, {-32768, -32768}, {0, 7}},
+                             dividends[] = {{5, 5}, {21, 0}, {-32768, -32768}, {0, 21}};
+        constexpr int16_t quotients[][2] = {{0, 0}, {3, -3}, {2, 0}, {6, 0}},
+                          byConstant[][2] = {{32767, 32767}, {3, -3}, {2, 0}, {6, 0}};
+        Complex16s q[4];
+        EXPECT_EQ(k.DivScaledKernel16sc(divisors, dividends, q, 4, -1), 1);
         EXPECT_EQ(std::memcmp(q, quotients, sizeof q), 0);
-        for (int i = 0; i < 3; i++) k.DivConstScaledKernel16sc(dividends + i, divisors[i], q + i, 1, -1);
+        for (int i = 0; i < 4; i++) k.DivConstScaledKernel16sc(dividends + i, divisors[i], q + i, 1, -1);
         EXPECT_EQ(std::memcmp(q, byConstant, sizeof q), 0);
     });
 }
@@ -261,6 +263,7 @@ TEST(PixelKernels, FloatQuotients) {
         {most, {1, 1}, most, 0},
         {1, {1e-160, 1e150}, 1 / 1e-160, 0},
         {1, {1e-100, 1e-100}, 1 / 1e-100, 0},
+        {1, {1e100, 1e100}, 1 / 1e100, 0},
         {2, {0, kInfinity}, kInfinity, 1},
     };
     forEachVariant([&](int variant) {

@@ -153,7 +153,8 @@ TEST(Resize, LongRowsAndWholeRatios) {
         int width, height;
         double factor;
         std::vector<int> methods;
-        int cut = 0;  // columns that are left out on either side
+        int cut = 0;         // columns that are left out on either side
+        double yFactor = 0;  // where it is another
     } cases[] = {
         {2100, 5, 2, {1, 2}, 1},
         {700, 7, 0.9, {2, 6, 8, 16, 6 | kroInterAntialias}},
@@ -165,16 +166,17 @@ TEST(Resize, LongRowsAndWholeRatios) {
         {160, 9, 1 / 4., {1, 2, 8}},
         {163, 8, 1 / 4., {1, 2, 8}},
         {301, 17, 1 / 8., {1, 2, 8}},
-        {2200, 2, 1 / 1100., {8}},
+        {2200, 8, 1 / 1100.01, {8}},
+        {160, 9, 1 / 4., {2}, 0, 1 / 2.},
     };
     const struct {
         double right, down;  // in pixels of the source
-    } shifts[] = {{0, 0}, {-0.5, -0.5}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}};
+    } shifts[] = {{0, 0}, {-0.5, -0.5}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-0.995, 0}};
     forEachVariant([&](int) {
         for (const auto &c : cases)
             for (int channels : {1, 3, 4}) {
                 const std::vector<uint8_t> src = noise(c.width * c.height * channels);
-                const double yFactor = std::max(c.factor, 1 / 8.);
+                const double yFactor = c.yFactor ? c.yFactor : std::max(c.factor, 1 / 8.);
                 const ImageRect to = {c.cut, 0, static_cast<int>(c.width * c.factor + 0.1) - 2 * c.cut,
                                       std::max(static_cast<int>(c.height * yFactor), 1)};
                 for (int method : c.methods)
@@ -415,6 +417,7 @@ TEST(Resize, ChecksArguments) {
         EXPECT_EQ(kroiResizeGetBufSize(all, all, 1, 1 | kroInterAntialias, &bytes), kroStatusAntialiasIgnored);
         EXPECT_EQ(bytes, 912 + (variant < 5 ? 0 : 16));
         EXPECT_EQ(kroiResizeGetBufSize(all, all, 2, 3, &bytes), kroStatusBadChannelCount);
+        EXPECT_EQ(kroiResizeGetBufSize(all, {0, 0, 0, 1}, 1, 2, &bytes), kroStatusBadSize);
         EXPECT_EQ(kroiResizeGetBufSize(all, all, 1, 3, &bytes), kroStatusBadInterpolation);
     });
 }
@@ -428,11 +431,15 @@ TEST(Resize, StaysInside) {
     } cases[] = {
         // A position that rounds to the end of the row.
         {{1, {3, 1}, {0, 0, 3, 1}, {0, 0, 1, 1}, 1e-9, 1, 0.49999999695, 0, kroInterNearest}, {40}},
+        // Less than half a column at the end.
+        {{1, {8, 1}, {0, 0, 8, 1}, {0, 0, 11, 1}, 1.312, 1, 0, 0, kroInterNearest},
+         {0, 20, 20, 40, 60, 80, 80, 100, 120, 140, 0}},
         // Regions as wide as can be said.
         {{1, {8, 1}, {5, 0, limit, limit}, {0, 0, 8, 1}, 1, 1, 0, 0, kroInterNearest}, {0, 0, 0, 0, 0, 100, 120, 140}},
         // Boxes that begin on a negative whole position, or a rounding error below a whole one.
         {{1, {8, 1}, {0, 0, 8, 1}, {0, 0, 5, 1}, 0.5, 1, 0.5, 0, kroInterSuper}, {0, 30, 70, 110, 140}},
         {{1, {8, 1}, {0, 0, 8, 1}, {0, 0, 3, 1}, 0.5, 1, -1.49999999, 0, kroInterSuper}, {70, 110, 140}},
+        {{1, {8, 1}, {3, 0, 5, 1}, {0, 0, 3, 1}, 0.7, 1, -3 * 0.7, 0, kroInterSuper}, {66, 92, 122}},
         // Edges a rounding error wide: columns beyond the region stay untouched.
         {{1, {100, 1}, {0, 0, 100, 1}, {0, 0, 100, 1}, 1, 1, -1.000071054273576e-10, 0, 1 | kroInterSmoothEdge},
          {0, 20}},

@@ -113,6 +113,7 @@ TEST(Scaling, EveryLayout) {
                       (Values{0, 30, 70, 110}));
             EXPECT_EQ(resize<float>(q, super, repeated(steps, 2), 8, {4, 2, 1}, {1, 2, 0}, layout),
                       (Values{30, 70, 110, 140}));
+            EXPECT_EQ(resize<float>(q, super, repeated(steps, 2), 8, {2, 2, 2}, {1, 2, 0}, layout), (Values{50, 90}));
             EXPECT_EQ(resize<float>(q, super, repeated({0, 1, 2, 3, 4, 5, 6, 7, 8, 9, 10, 11, 12, 13, 14, 15}, 2), 16,
                                     {1, 16, 0}, {1, 2, 0}, layout),
                       Values{7.5});
@@ -289,6 +290,12 @@ TEST(Scaling, BoxesAreCompleteOrUntouchedWithoutMemory) {
             EXPECT_EQ(resizeWith(0, isPacked), kroStatusNoMemory);
             EXPECT_EQ(resizeWith(1, isPacked), kroStatusOk);
         }
+        uint8_t row[16];
+        blocksLeft = 0;
+        const KroStatus status = kroiResizeYUV422_8u_C2R(src.data(), {width, height}, 2 * width, {0, 0, width, height},
+                                                         row, 16, {8, 1}, 1, 1, kroInterLinear);
+        blocksLeft = INT32_MAX;
+        EXPECT_EQ(status, kroStatusNoMemory);
     });
 }
 

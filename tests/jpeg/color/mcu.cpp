@@ -48,7 +48,9 @@ void testForward(Function function, ForwardRule floor, ForwardRule rounded, int 
                 if (step % 2) pixels.fillRandom(0, 1);
                 const uint8_t *const src = pixels.data();
                 Unit unit(64 * h * v, misaligned);
-                ASSERT_EQ(function(Planes{{pixels.data()}}, step, unit.blocks()), kroStatusOk);
+                Blocks blocks = unit.blocks();
+                if (!F::kInks) blocks.p[3] = nullptr;  // callers have no fourth one
+                ASSERT_EQ(function(Planes{{pixels.data()}}, step, blocks), kroStatusOk);
 
                 const ForwardRule &rule = variant && areAligned(misaligned, planes) ? rounded : floor;
                 for (int i = 0; i < 64; i++) {

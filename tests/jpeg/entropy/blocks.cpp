@@ -298,7 +298,7 @@ TEST(JpegEntropy, BaselineCases) {
         encode({}, 0, {0x2B});
         encode({-3, 1}, 0, {0x61, 0xAF});
         // Values without a code: what came before is written.
-        encode({1, 31}, 0, {0x5F}, kroStatusBadHuffmanTable);
+        encode({1, 31, 0, 0, 0, 0, 0, 0, 1}, 0, {0x5F}, kroStatusBadHuffmanTable);
         for (const int k : {1, 15, 16}) {
             Block block{};
             block[kZigzag[k]] = -32768;
@@ -373,6 +373,27 @@ TEST(JpegEntropy, BaselineCases) {
                 EXPECT_EQ(status, c.status);
                 if (!status) EXPECT_EQ(std::memcmp(coeffs.data(), expected.data(), 128), 0);
             }
+        }
+    });
+}
+
+// The byte behind the data decides what a last 0xFF means: it isn't looked at.
+TEST(JpegEntropy, DataThatEndsWithFF) {
+    HuffmanTable table = fullTable();
+    forEachVariant([&](int) {
+        for (int found = 0; found < 50;) {
+            const Block block = randomBlock();
+            Bits bits;
+            bits.putBlock(block, 0, table, table);
+            const Bytes src = bits.bytes();
+            if (src.size() < 26 || src.end()[-2] != 0xFF) continue;
+            found++;
+            int32_t position = 0, marker = 0;
+            int16_t coeffs[64], dc = 0;
+            DecodeState state;
+            ASSERT_EQ(kroiDecodeHuffman8x8_JPEG_1u16s_C1(src.data(), src.size() - 1, &position, coeffs, &dc, &marker,
+                                                         table.decoder(), table.decoder(), state),
+                      kroStatusBitstreamEnd);
         }
     });
 }
