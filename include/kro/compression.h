@@ -48,9 +48,9 @@ typedef int32_t KroHuffMode;
 enum { kroHuffModeFixed = 0, kroHuffModeDynamic = 1, kroHuffModeStored = 2 };
 
 /* What an encoder's call ends with: nothing; a point that decoders can find, where all bytes so far are written (sync),
-   and behind which nothing refers back either (full); or the stream. Between blocks, sync and full do nothing: code an
-   empty block for them. Stored blocks leave no mark there: decoders that seek such a point find the next one behind
-   another block. */
+   and behind which nothing refers back either (full); or the stream. Between blocks, sync and full do nothing: search
+   without source and code an empty block for them. Stored blocks leave no mark there: decoders that seek such a point
+   find the next one behind another block. */
 enum { kroFlushNone = 0, kroFlushSync = 1, kroFlushFull = 2, kroFlushFinish = 3 };
 
 /* What follows the data: nothing of use, Adler-32 (zlib), or CRC-32 and the length (gzip) */
@@ -150,9 +150,9 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, i
                                                         int32_t *pDstLen, LZ77State *pState);
 
 /* To pairs: each decoder returns -2 for blocks of the other types, so that one can try them in turn. Don't ask for the
-   type of stored blocks first. With kroFlushSync or kroFlushFull the first two skip everything up to the next such
-   point of the encoder, and return 0 there, again and again until the state is reset. Then decoding goes on behind it:
-   the way past damaged data. */
+   type of stored blocks first. With kroFlushSync or kroFlushFull the first two skip everything up to the encoder's next
+   point of either kind, and return 0 there, again and again until the state is reset. Then decoding goes on behind it:
+   the way past damaged data. krosDecodeLZ77_8u soon returns -2 if that was no full one: seek the next. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                       int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,

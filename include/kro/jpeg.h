@@ -176,9 +176,9 @@ KRO_API KroStatus KRO_CALL kroiDecodeHuffman8x8_JPEG_1u16s_C1(const uint8_t *pSr
 
    The decoder keeps the bits that it holds and their number, at most 32, in the caller's two words, both 0 at the start
    of a scan; its position is a multiple of 8. The data must end with a marker, which is all that stops the decoder. The
-   block ends with 0 where the marker comes instead of a code or within one of more than 8 bits. Other missing bits read
+   block ends with 0 where the marker comes instead of a code or within one of more than 9 bits. Other missing bits read
    as 0, but a value that lacks all of its bits gives -62. After an error the position stays at the block's start: look
-   for the next marker from there, and begin behind it with both words 0. */
+   for the next marker from there, unless one was reported before, and begin behind it with both words 0. */
 KRO_API KroStatus KRO_CALL kroiEncodeHuffman8x8_Direct_JPEG_16s1u_C1(const int16_t *pCoeffs, uint8_t *pDst,
                                                                      int32_t *pDstBitPos, int16_t *pLastDc,
                                                                      const EncodeHuffmanSpec *pDcSpec,

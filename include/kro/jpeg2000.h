@@ -16,7 +16,7 @@
      14 bits for one level, of 13 bits for up to five, and of 12 bits for any number.
    - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
    - 9/7, 32 bits: up to 27 bits. Large samples come back with errors of up to 1/10,000 through Row and ColLift, whose
-     factors are in 1/65536, and 1/500,000 through the functions for whole tiles. These drop the fraction of every
+     factors are in 1/65536, and 1/400,000 through the functions for whole tiles. These drop the fraction of every
      coefficient, level by level: scale samples by 16 or more before the first and back after the last.
    - 9/7 coefficients depend on the processor in their last bits, those on 16 bits by thousands once samples have more
      than 12 bits.

@@ -67,13 +67,13 @@ class Tile {
         return {{{image, {image.start + right, step}}, {{below, step}, {below + right, step}}}};
     }
 
-    // From src to the bands by way of an image, which may be src.
+    // From src to the bands by way of `between`, which may be src.
     template <class R>
-    void forward(Plane<T> src, Plane<T> image, const Bands<T> &bands) {
-        const bool inPlace = src.start == image.start;
+    void forward(Plane<T> src, Plane<T> between, const Bands<T> &bands) {
+        const bool inPlace = src.start == between.start;
         forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
             const auto in = [=](ptrdiff_t p) { return src.row(p) + x; };
-            const auto out = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
+            const auto out = [=](ptrdiff_t p) { return between.row(inPlace ? p : down.placeOf(p)) + x; };
             if (down.size == 1) {
                 if (down.odd)
                     apply<doubled<T>>(out(0), n, in(0));
@@ -85,16 +85,16 @@ class Tile {
             if (inPlace) moveRows(out, &Extent::sampleAt, n);
         });
         for (ptrdiff_t i = 0; i < down.size; i++)
-            splitRow<R>(image.row(i), bands.row(i, down.lows(), false), bands.row(i, down.lows(), true));
+            splitRow<R>(between.row(i), bands.row(i, down.lows(), false), bands.row(i, down.lows(), true));
     }
 
-    // From the bands to dst by way of an image, which may be dst.
+    // From the bands to dst by way of `between`, which may be dst.
     template <class R>
-    void inverse(const Bands<T> &bands, Plane<T> image, Plane<T> dst) {
-        const bool inPlace = image.start == dst.start;
-        joinRows<R>(bands, image);
+    void inverse(const Bands<T> &bands, Plane<T> between, Plane<T> dst) {
+        const bool inPlace = between.start == dst.start;
+        joinRows<R>(bands, between);
         forEachStrip([&](ptrdiff_t x, ptrdiff_t n) {
-            const auto in = [=](ptrdiff_t p) { return image.row(inPlace ? p : down.placeOf(p)) + x; };
+            const auto in = [=](ptrdiff_t p) { return between.row(inPlace ? p : down.placeOf(p)) + x; };
             const auto out = [=](ptrdiff_t p) { return dst.row(p) + x; };
             if (down.size == 1) {
                 if (down.odd)

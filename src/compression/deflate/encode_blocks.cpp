@@ -211,7 +211,7 @@ KroStatus encodeHuffmanBlock(KroHuffMode type, const LZ77Pair **ppSrc, int32_t *
     const bool aligns = flush == kroFlushSync || flush == kroFlushFull;
     if (lacksEnd) {
         endHuffmanBlock(s, out);
-        if (aligns && s.stage != kInFinalBlock) {
+        if (aligns && s.stage != kInFinalBlock) {  // the mark that decoders seek, which ends at a whole byte
             out.putBlockHeader(kStoredBlock, false);
             out.putStoredLength(0);
         }

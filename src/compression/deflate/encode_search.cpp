@@ -5,6 +5,9 @@
 // A link holds the last two positions before its own with the same hash, in 16 bits each. That is enough, since a place
 // in the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is copied
 // from the first one's link, which is overwritten once that place has left the window; but then the search ends there.
+//
+// Each level is to go on finding the same pairs: the hashes, the tail that no match reaches and the first byte that a
+// full flush leaves out belong to that.
 #include <algorithm>
 #include <cstring>
 
@@ -165,7 +168,7 @@ KroStatus KRO_CALL krosEncodeLZ77SetDictionary_8u(const uint8_t *pDict, int32_t 
     if (dictLen < 0) return kroStatusBadSize;
     if (dictLen < kMinMatch) return kroStatusOk;
     Encoder &s = *static_cast<Encoder *>(pLZ77State);
-    if (s.statusWord != 0) return kroStatusError;
+    if (s.statusWord != kroLZ77Ready) return kroStatusError;
     const size_t n = dictLen < static_cast<int32_t>(kWindowSize) ? dictLen : kWindowSize;
     const uint8_t *const dict = pDict + dictLen - n;
     clearHistory(s);

@@ -1,4 +1,4 @@
-// The fixed filters of whole images, for every sample type and layout.
+// The fixed filters of whole images, for every layout and every sample type but 16u.
 //
 // Whole numbers go through the walk of filter_rows.h, which reads each source row once. Floats do so only under the 5x5
 // Gauss and Laplace masks. Their other sums are made of columns first, and anew for every pixel: a running sum would

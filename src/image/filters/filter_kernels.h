@@ -28,6 +28,7 @@ struct FilterKernels {
     template <class... Kind>
     using Driver = KroStatus (*)(const void *pSrc, int32_t srcStep, void *pDst, int32_t dstStep, int32_t width,
                                  int32_t height, Kind..., FilterDataType, FilterChannelCode);
+    // Without memory of its own, and slower than a driver. The images must not overlap.
     using Image16u = void (*)(const uint16_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_t dstStep, int32_t width,
                               int32_t height);
 

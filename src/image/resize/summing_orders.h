@@ -1,5 +1,5 @@
-// Orders in which the terms of a sum are added. Variants differ in them, as their vectors do, and floats show it in
-// their last bits. term(k) is term k of the sum.
+// Orders in which the terms of a sum are added. Each variant keeps its own, and floats show it in their last bits.
+// term(k) is term k of the sum.
 #pragma once
 
 #include "core/arithmetic.h"

@@ -1,6 +1,5 @@
 #include "core/variant.h"
 #include "jpeg/transform/routines.h"
-#include "kro/jpeg.h"
 
 namespace kro::KRO_VARIANT {
 
@@ -15,16 +14,16 @@ KroStatus KRO_CALL kroiQuantFwdRawTableInit_JPEG_8u(uint8_t *pQuantRawTable, int
     return kroStatusOk;
 }
 
-KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantFwdTable) {
-    const KroStatus status = kroiQuantInvTableInit_JPEG_8u16u(pQuantRawTable, pQuantFwdTable);
-    return status ? status : ScaledReciprocalInPlace16u(32768, pQuantFwdTable, 64);
-}
-
 KroStatus KRO_CALL kroiQuantInvTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantInvTable) {
     if (anyNull(pQuantRawTable, pQuantInvTable)) return kroStatusNullPointer;
     uint16_t steps[64];  // the two tables may overlap
     WidenRoi8u16u(pQuantRawTable, 8, steps, 16, 8, 8);
     return ZigzagToNatural16u(steps, pQuantInvTable);
+}
+
+KroStatus KRO_CALL kroiQuantFwdTableInit_JPEG_8u16u(const uint8_t *pQuantRawTable, uint16_t *pQuantFwdTable) {
+    const KroStatus status = kroiQuantInvTableInit_JPEG_8u16u(pQuantRawTable, pQuantFwdTable);
+    return status ? status : ScaledReciprocalInPlace16u(32768, pQuantFwdTable, 64);
 }
 
 }  // namespace kro::KRO_VARIANT
