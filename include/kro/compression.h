@@ -152,7 +152,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, i
 /* To pairs: each decoder returns -2 for blocks of the other types, so that one can try them in turn. Don't ask for the
    type of stored blocks first. With kroFlushSync or kroFlushFull the first two skip everything up to the encoder's next
    point of either kind, and return 0 there, again and again until the state is reset. Then decoding goes on behind it:
-   the way past damaged data. krosDecodeLZ77_8u soon returns -2 if that was no full one: seek the next. */
+   the way past damaged data. Behind a sync point krosDecodeLZ77_8u returns -2 at the first match that reaches back
+   before it: seek the next. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                       int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,

@@ -103,7 +103,7 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
    Nearest and plain linear give the same bytes on every processor. The other methods compute in floating point: where a
    value lies next to a half, processors may differ by one. Antialiasing rounds halves as the caller's rounding mode
    says, but up on processors without SSSE3.
-     kroStatusBadSize           also for a region with a negative x or y
+     kroStatusBadSize           also for a region with a negative x or y, and for rows of nearly 2 GiB
      kroStatusBadResizeFactor   also for factors and shifts that aren't finite
      kroStatusBadInterpolation  also for two flags at once
      kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written

@@ -6,8 +6,8 @@
 // in the window is less than 32768 bytes back and its links reach at most 32768 bytes further. The second one is copied
 // from the first one's link, which is overwritten once that place has left the window; but then the search ends there.
 //
-// Each level is to go on finding the same pairs: the hashes, the tail that no match reaches and the first byte that a
-// full flush leaves out belong to that.
+// Each level must go on finding the same pairs. That includes its hash, the tail that no match reaches, and the first
+// byte, which a full flush leaves out.
 #include <algorithm>
 #include <cstring>
 

@@ -46,6 +46,9 @@ template <ptrdiff_t run, class Make>
     make(count - run);
 }
 
+// Of a source row or column. They are counted in 32 bits, and taps up to 2^24 pixels outside the image as well.
+constexpr int32_t kMostSamples = INT32_MAX - (1 << 24);
+
 // One direction of a resize.
 struct Axis {
     int begin, count;     // the destination pixels that are written

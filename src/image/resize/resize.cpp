@@ -159,10 +159,7 @@ KroStatus resizeSqrPixel(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep
     KroStatus status =
         ResizeSqrPixelSetup(srcSize, srcRoi, dstRoi, xFactor, yFactor, xShift, yShift, interpolation, context);
     if (status != kroStatusOk) return status;
-    const bool antialias = context.antialias && hasAntialiasing(context.interpolation);
-    // Columns count samples in 32 bits. Antialiasing also counts up to 2^24 pixels beyond the image, across and down.
-    const int32_t most = antialias ? INT32_MAX - (1 << 24) : INT32_MAX;
-    if (srcSize.width > most / C || srcSize.height > most) return kroStatusBadSize;
+    if (srcSize.width > kMostSamples / C || srcSize.height > kMostSamples) return kroStatusBadSize;
     context.pSrc = pSrc;
     context.srcStep = srcStep;
     context.pDst = pDst;
@@ -173,6 +170,7 @@ KroStatus resizeSqrPixel(const uint8_t *pSrc, ImageSize srcSize, int32_t srcStep
     context.pixelStride = context.channels = C;
     context.dataType = kResize8u;
     context.planar = false;
+    const bool antialias = context.antialias && hasAntialiasing(context.interpolation);
     status = (antialias ? ResizeSqrPixelAntialias : ResizeSqrPixelMain)(context);
     if (status != kroStatusOk) return status;
     if (context.smoothEdge) drawEdges<ResizeSmoothEdge>(context);

@@ -191,7 +191,7 @@ KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSize srcSiz
     if (srcSize.width < 1 || srcSize.height < 1 || srcRoi.width < 1 || srcRoi.height < 1 || dstSize.width < 2 ||
         dstSize.height < 1 || ((srcSize.width | srcRoi.width | srcRoi.x) & 1))
         return kroStatusBadSize;
-    if (srcSize.width > INT32_MAX / 2) return kroStatusBadSize;  // columns count samples in 32 bits
+    if (srcSize.width > kMostSamples / 2 || srcSize.height > kMostSamples) return kroStatusBadSize;
     const int left = srcRoi.x > 0 ? srcRoi.x : 0, top = srcRoi.y > 0 ? srcRoi.y : 0;
     const int64_t right = clamp<int64_t>(int64_t{srcRoi.x} + srcRoi.width, 0, srcSize.width);
     const int64_t bottom = clamp<int64_t>(int64_t{srcRoi.y} + srcRoi.height, 0, srcSize.height);

@@ -513,9 +513,9 @@ TEST(Resize, RowsTooLongForAnyMemory) {
                                               1 << 26, 1, method),
                       kroStatusNoMemory)
                 << "4:2:2, method " << method;
-        // Nor have the columns of longer source rows numbers, or the pixels around long images that antialiasing needs.
+        // Source images whose columns, or the pixels around them, can't be counted in 32 bits.
         const ImageRect one = {0, 0, 1, 1};
-        EXPECT_EQ(kroiResizeSqrPixel_8u_C3R(src.data(), {720000000, 1}, 0, one, dst, 0, one, 1, 1, 0, 0,
+        EXPECT_EQ(kroiResizeSqrPixel_8u_C3R(src.data(), {INT32_MAX / 3, 1}, 0, one, dst, 0, one, 1, 1, 0, 0,
                                             kroInterNearest, buffer),
                   kroStatusBadSize);
         for (const ImageSize size : {ImageSize{INT32_MAX - 1, 1}, ImageSize{1, INT32_MAX - 1}})
@@ -675,7 +675,7 @@ TEST(ResizeYuv422, KnownRowsAndArguments) {
         {kroStatusBadSize, {7, 4}, {0, 0, 8, 4}, {8, 4}, 0, 1, 1},
         {kroStatusBadSize, {8, 4}, {3, 0, 8, 4}, {8, 4}, 1, 1, 1},
         {kroStatusBadSize, {0, 4}, {0, 0, 8, 4}, {8, 4}, 1, 1, 1},
-        {kroStatusBadSize, {1 << 30, 1}, {0, 0, 8, 1}, {8, 1}, 1, 1, 1},  // columns would have no numbers
+        {kroStatusBadSize, {1 << 30, 1}, {0, 0, 8, 1}, {8, 1}, 1, 1, 1},  // too long a row
         {kroStatusBadResizeFactor, {8, 4}, {0, 0, 8, 4}, {8, 4}, 0, 1, 1},
         {kroStatusBadSize, {8, 4}, {0, 0, 7, 4}, {8, 4}, 1, 1, 1},
         {kroStatusBadSize, {8, 4}, {0, 0, 8, 4}, {1, 4}, 1, 1, 1},
