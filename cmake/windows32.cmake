@@ -9,7 +9,7 @@ list(APPEND CMAKE_FIND_ROOT_PATH /usr/i686-w64-mingw32)
 set(CMAKE_FIND_ROOT_PATH_MODE_LIBRARY ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_INCLUDE ONLY)
 set(CMAKE_FIND_ROOT_PATH_MODE_PACKAGE BOTH)  # also where CMAKE_PREFIX_PATH says
-# Nothing but the system's own DLLs at run time.
-set(CMAKE_EXE_LINKER_FLAGS_INIT -static)
+# Nothing but the system's own DLLs at run time. Programs don't begin at 0x400000, where qemu puts Wine's loader.
+set(CMAKE_EXE_LINKER_FLAGS_INIT "-static -Wl,--image-base=0x1000000")
 set(CMAKE_SHARED_LINKER_FLAGS_INIT -static)
 set(CMAKE_CROSSCOMPILING_EMULATOR ${CMAKE_CURRENT_LIST_DIR}/../tools/wine.sh)

@@ -1,6 +1,7 @@
 #!/usr/bin/env bash
-# Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Fails on
-# warnings, too, and on sources that clang-format would change. Installs the Debian packages that are missing.
+# Builds and tests everything: the Linux library, once more under the sanitizers, and kro.dll under Wine. Installs the
+# Debian packages that are missing. With CI=true, as in CI, it fails on warnings, too, and on sources that clang-format
+# would change.
 #   tools/test.sh [format|native|sanitizers|windows ...]
 # The other stages, examples, windows-examples and benchmarks, are for the scripts beside this one.
 set -euo pipefail
@@ -26,7 +27,7 @@ install() {
 }
 
 compile() {  # folder, target, then options for cmake
-    cmake -S . -G Ninja -B "$1" -DCMAKE_COMPILE_WARNING_AS_ERROR=ON "${@:3}" >/dev/null
+    cmake -S . -G Ninja -B "$1" -DCMAKE_COMPILE_WARNING_AS_ERROR="${CI:-OFF}" "${@:3}" >/dev/null
     cmake --build "$1" --target "$2" -- --quiet
 }
 
@@ -43,8 +44,8 @@ benchmarks() {
 }
 
 format() {
-    install clang-format
-    find include src tests bench examples -name '*.[ch]' -o -name '*.cpp' | xargs clang-format --dry-run --Werror
+    install clang-format-19
+    find include src tests bench examples -name '*.[ch]' -o -name '*.cpp' | xargs clang-format-19 --dry-run --Werror
 }
 
 native() {
@@ -91,7 +92,7 @@ windows() {
     check build-windows
 }
 
-[ $# -gt 0 ] || set -- format native sanitizers windows
+[ $# -gt 0 ] || set -- ${CI:+format} native sanitizers windows
 for stage; do
     printf '\n== %s\n' "$stage"
     SECONDS=0

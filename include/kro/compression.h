@@ -272,7 +272,7 @@ KRO_API KroStatus KRO_CALL krosDecodeGITInitAlloc_8u(int32_t maxLen, int32_t max
    little on short blocks, others keep it too.
    -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700
    bytes apart, a distance whose code can be too long for any stream.
-   -2: a damaged stream, or the wrong strategy.
+   -2, by chance also -6 or 0: a damaged stream, or the wrong strategy.
    -9: no memory for a copy of the stream, which the decoder needs where its buffers overlap. */
 KRO_API KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,
                                             int32_t strategy, GITState *pState);

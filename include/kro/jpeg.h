@@ -109,7 +109,7 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
 
    Decoders return -62 where the data ends or a marker comes too early, -63 where no code matches or where bits are
    missing before a marker that is known already. The block then holds what was decoded. Data whose last byte is
-   0xFF gives -62 even if the block was complete: the next byte decides what the 0xFF means.
+   0xFF can give -62 even if the block was complete: the next byte decides what the 0xFF means.
 
    After -62 and -64 a scan can only go on from copies that were taken before the call: of state, position and pLastDc,
    for a decoder also of pMarker and, in progressive scans, of the block. So one decodes data as it arrives. */

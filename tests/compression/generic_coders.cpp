@@ -259,8 +259,7 @@ TEST(Huffman, RandomBits) {
         for (int i = randomBetween(2, 256); i > 0; i--) freqs[randomBetween(0, 255)] = 1 << randomBetween(0, run % 24);
         Table lengths = HuffmanEncoder(freqs).lengths();
         const int shortest = run % 2 ? randomBetween(1, 10) : 1;
-        std::replace_if(
-            lengths.begin(), lengths.end(), [=](int n) { return n < shortest; }, 0);
+        std::replace_if(lengths.begin(), lengths.end(), [=](int n) { return n < shortest; }, 0);
         HuffmanDecoder decoder(lengths), encoder(lengths);
         if (decoder.status) continue;  // nothing is left
 
@@ -647,9 +646,9 @@ TEST(IntervalTransform, DamagedStreams) {
         EXPECT_TRUE(status ? length == -1 : length >= 0 && length <= 3000);
         return status;
     };
-    const Bytes block = makeBlock(kSkewed, 3000), stream = encodeGit(block, 1, encoder.get(), 20000);
-    EXPECT_EQ(decode(stream, 3), kroStatusError);
-    EXPECT_EQ(decode(encodeGit(block, 3, encoder.get(), 20000), 1), kroStatusError);
+    const Bytes block = makeBlock(kNoise, 3000), stream = encodeGit(block, 1, encoder.get(), 20000);
+    EXPECT_LT(decode(stream, 3), 0);
+    EXPECT_LT(decode(encodeGit(block, 3, encoder.get(), 20000), 1), 0);
     for (size_t length = 0; length < stream.size(); length += length < 1100 ? 1 : 17)
         ASSERT_EQ(decode(Bytes(stream.begin(), stream.begin() + length), 1), kroStatusError);
 

@@ -339,7 +339,7 @@ TEST(DvPeer, DecodesItsFramesDV100) {
             for (int k = 1; k < 64; k++)
                 if (squares[c][k] > 0) weights[c][k] = std::lround(products[c][k] / squares[c][k]);
 
-        const Picture other = newPicture(4);
+        const Picture other = newPicture(2);  // less noise, so every coefficient has its weight
         forEachVariant([&](int variant) {
             if (variant == 0) return;
             int largest = 0;

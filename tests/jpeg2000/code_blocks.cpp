@@ -406,7 +406,8 @@ TEST(CodeBlocks, ContinuesABlock) {
     const ImageSize size = {13, 22};
     const int32_t style = kroCbTermEachPass | kroCbResetContexts;
     Encoder encoder(size);
-    const std::vector<int32_t> block = randomBlock(size, 7, 31);
+    std::vector<int32_t> block = randomBlock(size, 7, 31);
+    block[0] = 127;  // all seven planes
     const Coded c = encoder.encode(block, size, 31, 0, style);
     ASSERT_EQ(c.passes, 19);
     DecodeCBProgrState *state;

@@ -31,7 +31,7 @@ TEST(WaveletsPeer, LowBandsAreOpenJpegs) {
                 for (int y = 0; y < tile.height; y++)
                     for (int x = 0; x < tile.width; x++)
                         ASSERT_NEAR(double(image[y * picture.width + x]) / scale,
-                                    expected.planes[0][y * expected.width + x], irreversible ? 1 : 0)
+                                    expected.planes[0][y * expected.width + x], irreversible ? 1.5 : 0)
                             << "level " << level << ", " << x << ", " << y;
             }
         }

@@ -16,7 +16,7 @@ struct Transform {
 
 #define TRANSFORM(direction, type)                                        \
     {                                                                     \
-#direction #type, kroiPCT##direction##_JPEGXR_##type##_C1IR, {    \
+        #direction #type, kroiPCT##direction##_JPEGXR_##type##_C1IR, {    \
             {{16, 16}, kroiPCT##direction##16x16_JPEGXR_##type##_C1IR},   \
                 {{8, 16}, kroiPCT##direction##8x16_JPEGXR_##type##_C1IR}, \
                 {{8, 8}, kroiPCT##direction##8x8_JPEGXR_##type##_C1IR},   \

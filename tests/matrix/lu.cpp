@@ -84,7 +84,9 @@ TEST(LU, EveryLayout) {
             const Values a = randomValues(n * n), b = randomValues(n);
             const Factors expected = decompose(a);
             const Values x = solve(expected, b);
-            const struct { int rowStride, stride; } layouts[] = {{8 * n + 24, 8}, {16 * n, 16}, {8, 8 * n}};
+            const struct {
+                int rowStride, stride;
+            } layouts[] = {{8 * n + 24, 8}, {16 * n, 16}, {8, 8 * n}};
             for (const auto &layout : layouts) {
                 SCOPED_TRACE(testing::Message() << n << ", strides " << layout.rowStride << " " << layout.stride);
                 const auto at = [&](int i, int j) { return (i * layout.rowStride + j * layout.stride) / 8; };

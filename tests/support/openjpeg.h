@@ -96,8 +96,7 @@ inline Picture decode(File &file, int reduce = 0) {
     parameters.cp_reduce = reduce;
     opj_codec_t *codec = opj_create_decompress(OPJ_CODEC_J2K);
     bool warned = false;
-    opj_set_warning_handler(
-        codec, [](const char *, void *flag) { *static_cast<bool *>(flag) = true; }, &warned);
+    opj_set_warning_handler(codec, [](const char *, void *flag) { *static_cast<bool *>(flag) = true; }, &warned);
     opj_stream_t *stream = file.open(true);
     opj_image_t *image = nullptr;
     Picture picture = {};

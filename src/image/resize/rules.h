@@ -88,7 +88,7 @@ struct LinearBlend : FloatRows {
 
     template <class T, int C, class Sample, class W>
     static T HorzRowKernel(Sample sample, W weight) {
-        return static_cast<T>(LinearFloat::between<T, C != 1>(sample(0), sample(1), weight(0)));
+        return static_cast<T>(LinearFloat::between<T, (C != 1)>(sample(0), sample(1), weight(0)));
     }
     template <class T, class L, class Sample, class W>
     static T VertRowKernel(Sample sample, W weight) {

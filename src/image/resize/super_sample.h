@@ -182,8 +182,7 @@ struct ColumnSums {
     [[gnu::always_inline]] V boxSum(const Box &box) const {
         const ptrdiff_t step = box.stride * sizeof(Float8);
         V sum;
-        box.sum<V, V, 1>(
-            of(box.first), [=] { return step; }, load<Float8>, &sum);
+        box.sum<V, V, 1>(of(box.first), [=] { return step; }, load<Float8>, &sum);
         return sum;
     }
 };

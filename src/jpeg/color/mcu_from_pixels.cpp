@@ -51,7 +51,7 @@ void ToYCbCrMcuKernel(const uint8_t *src, ptrdiff_t step, McuPlanes dst) {
         Pixel<Words> sum{0, 0, 0, 0};
         for (int j = 0; j < v; j++) {
             const ptrdiff_t index = lumaIndex<h>(row + j, 0);
-            const Pixel<Bytes> c = loadPixels<F, h == 2>(src + step * (row + j), v * step, kLanes * step);
+            const Pixel<Bytes> c = loadPixels<F, (h == 2)>(src + step * (row + j), v * step, kLanes * step);
             const Pixel<Words> low = lowWords(c), high = highWords(c);
             put(dst[0], index, Rule::y(low), Rule::y(high));
             if constexpr (F::kInks) put(dst[3], index, lowWords(c.k) - 128, highWords(c.k) - 128);

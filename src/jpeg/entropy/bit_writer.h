@@ -159,10 +159,9 @@ template <class Use>
 template <class Encode>
 [[gnu::always_inline]] inline KroStatus encodeInto(uint8_t *pDst, int32_t dstLength, int32_t *pDstPos,
                                                    EncodeHuffmanState *pState, int32_t flush, Encode encode) {
-    return withWriter(
-        pDst, dstLength, pDstPos, pState, [&](BitWriter out) __attribute__((always_inline)) {
-            return flush ? out.closeScan(pDst, pDstPos, *pState) : encode(out);
-        });
+    return withWriter(pDst, dstLength, pDstPos, pState, [&](BitWriter out) __attribute__((always_inline)) {
+        return flush ? out.closeScan(pDst, pDstPos, *pState) : encode(out);
+    });
 }
 
 }  // namespace kro::KRO_VARIANT::jpeg

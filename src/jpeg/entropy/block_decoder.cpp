@@ -106,8 +106,7 @@ KroStatus decodeAcRefine(Reader &in, int16_t *pCoeffs, uint64_t known, int ss, i
     };
     while (eobRun <= 0 && k <= se) {
         int symbol, sign;
-        KroStatus status = in.readCoded(
-            pAcSpec, [](int s) { return sizeOf(s) != 0; }, symbol, sign);
+        KroStatus status = in.readCoded(pAcSpec, [](int s) { return sizeOf(s) != 0; }, symbol, sign);
         if (status) return status;
         if (sign == 0 && symbol < kSixteenZeros) {
             status = readEobRun(in, symbol, eobRun);

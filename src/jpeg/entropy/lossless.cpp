@@ -78,8 +78,7 @@ KroStatus putDifference(BitWriter &out, const EncodeHuffmanSpec *pSpec, int diff
 template <class Reader>
 KroStatus decodeDifference(Reader &in, const DecodeHuffmanSpec *pSpec, Any<int16_t> *pDst) {
     int size, difference;
-    const KroStatus status = in.readCoded(
-        pSpec, [](int symbol) { return symbol < 16 ? symbol : 0; }, size, difference);
+    const KroStatus status = in.readCoded(pSpec, [](int symbol) { return symbol < 16 ? symbol : 0; }, size, difference);
     if (!status) pDst->v = size < 16 ? difference : -32768;
     return status;
 }

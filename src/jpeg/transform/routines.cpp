@@ -34,8 +34,7 @@ T rounded(double v) {
 
 template <class T>
 void scaleRound(const float *pSrc, T *pDst, int32_t length, float scale) {
-    forEachElement(
-        length, [=](float v) { return rounded<T>(static_cast<double>(v) * scale); }, pDst, pSrc);
+    forEachElement(length, [=](float v) { return rounded<T>(static_cast<double>(v) * scale); }, pDst, pSrc);
 }
 
 uint16_t reciprocal(uint16_t value, uint16_t divisor) {
@@ -147,8 +146,7 @@ KroStatus MulScaled16u16s(const uint16_t *pSrc1, const int16_t *pSrc2, int16_t *
                           int32_t scaleFactor) {
     // The scale of quantisation tables leaves room to round in 32 bits, which takes half the time.
     if (scaleFactor == 15)
-        return forEachElement(
-            length, [](uint16_t a, int16_t b) { return quantised(b, a); }, pDst, pSrc1, pSrc2);
+        return forEachElement(length, [](uint16_t a, int16_t b) { return quantised(b, a); }, pDst, pSrc1, pSrc2);
     // Any other one becomes a shift to the right of 2^16 times the product. Beyond these bounds nothing changes.
     const int shift = 16 + (scaleFactor < -15 ? -15 : scaleFactor > 32 ? 32 : scaleFactor);
     return forEachElement(
@@ -164,13 +162,11 @@ KroStatus ZeroWords16(void *pDst, int32_t length) {
 }
 
 KroStatus Convert16uTo32f(const uint16_t *pSrc, float *pDst, int32_t length) {
-    return forEachElement(
-        length, [](uint16_t v) { return static_cast<float>(v); }, pDst, pSrc);
+    return forEachElement(length, [](uint16_t v) { return static_cast<float>(v); }, pDst, pSrc);
 }
 
 KroStatus Convert16sTo32f(const int16_t *pSrc, float *pDst, int32_t length) {
-    return forEachElement(
-        length, [](int16_t v) { return static_cast<float>(v); }, pDst, pSrc);
+    return forEachElement(length, [](int16_t v) { return static_cast<float>(v); }, pDst, pSrc);
 }
 
 KroStatus Convert32fTo16s(const float *pSrc, int16_t *pDst, int32_t length) {
@@ -195,13 +191,11 @@ KroStatus AddConstInPlace32f(float value, float *pSrcDst, int32_t length) {
 }
 
 KroStatus SubConstInPlace32f(float value, float *pSrcDst, int32_t length) {
-    return forEachElement(
-        length, [=](float v) { return v - value; }, pSrcDst, pSrcDst);
+    return forEachElement(length, [=](float v) { return v - value; }, pSrcDst, pSrcDst);
 }
 
 KroStatus MulInPlace32f(const float *pSrc, float *pSrcDst, int32_t length) {
-    return forEachElement(
-        length, [](float a, float b) { return a * b; }, pSrcDst, pSrc, pSrcDst);
+    return forEachElement(length, [](float a, float b) { return a * b; }, pSrcDst, pSrc, pSrcDst);
 }
 
 KroStatus ThresholdReplace16u(const uint16_t *pSrc, int32_t srcStep, uint16_t *pDst, int32_t dstStep, int32_t width,

@@ -157,6 +157,7 @@ inline Bytes encode(const Bytes &data, Sizes sizes, LZ77State *s, bool anyOrder 
     };
 
     Pairs pairs;                          // not yet coded
+    pairs.reserve(1);                     // data() mustn't be null
     size_t searched = 0, codedBytes = 0;  // of the data
     KroStatus status = kroStatusOk;
     while (status != kroStatusStreamEnd && !testing::Test::HasFailure()) {

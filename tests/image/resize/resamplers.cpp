@@ -305,7 +305,9 @@ TEST(Resamplers, KernelsOfTheTable) {
         {55, "bwfs", many, Weights::each, 6, false},  {59, "bwfsd", one, Weights::each, 6, false},
         {64, "d", many, Weights::each, 6, false},
     };
-    const struct { int stride, channels; } layouts[] = {{1, 1}, {3, 3}, {4, 3}, {4, 4}};
+    const struct {
+        int stride, channels;
+    } layouts[] = {{1, 1}, {3, 3}, {4, 3}, {4, 4}};
     forEachVariant([&](int variant) {
         int tried = 0;
         for (const auto &group : groups)

@@ -1,4 +1,5 @@
 // Antialiasing and super-sampling: values that depend on how each variant adds up and rounds.
+#include <algorithm>
 #include <cmath>
 #include <limits>
 

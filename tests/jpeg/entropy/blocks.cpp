@@ -510,6 +510,7 @@ TEST(JpegEntropy, VariantsAgreeOnAnyData) {
         for (int n = randomBetween(0, 2); n > 0; n--) c.src[randomBetween<size_t>(0, c.src.size() - 1)] = 0xFF;
         c.src.resize(randomBetween<size_t>(1, c.src.size()));
         if (randomBetween(0, 1)) c.src.insert(c.src.end(), {0xFF, 0xD9, 1, 2, 3, 4, 5, 6, 7, 8});
+        if (c.src.back() == 0xFF) c.src.back() = 0;  // at the end it may hide that a block is complete
         c.held = randomBetween(0, 32);
     }
     std::vector<Bytes> expected;
