@@ -178,7 +178,7 @@ TEST(LZ77Peers, RefusesWhatZlibRefuses) {
             for (int k = randomBetween(1, 3); k; k--)
                 stream[randomBetween<size_t>(0, k % 2 ? stream.size() - 1 : std::min<size_t>(stream.size() - 1, 60))] ^=
                     1 << randomBetween(0, 7);
-            stream.resize(stream.size() + 50);  // makes every header whole: zlib refuses none before
+            stream.resize(stream.size() + 50);  // zlib refuses a header without codes up to 316 bits late
 
             Bytes expected(100000);
             z_stream z{};
