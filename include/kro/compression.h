@@ -77,8 +77,8 @@ KRO_API KroStatus KRO_CALL krosEncodeLZ77Reset_8u(LZ77State *pLZ77State);
      krosEncodeLZ77Flush_8u       the checksum
 
    The state has room for 65280 pairs, which GetPairs gives; any other array does as well. The coders don't use what is
-   set here: it is a place for callers to keep a position and a length. kroLZ77Searching sets them to 0 and 65280, even
-   for a smaller array of the caller; kroLZ77Coding makes the position the length, and 0 the position. */
+   set here: it is a place for callers to keep a position and a length. Reset and kroLZ77Searching set them to 0 and
+   65280, even for a smaller array of the caller; kroLZ77Coding makes the position the length, and 0 the position. */
 KRO_API KroStatus KRO_CALL krosEncodeLZ77SetStatus_8u(int32_t status, LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetStatus_8u(int32_t *pStatus, const LZ77State *pLZ77State);
 KRO_API KroStatus KRO_CALL krosEncodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
@@ -124,7 +124,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77Reset_8u(LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77CopyState_8u(const LZ77State *pSrcState, LZ77State *pDstState);
 
 /* Room for 8192 pairs, and a status of the caller's own; the decoders use neither. An array that was set has room
-   for the greatest length that was set with it, at most 8192: Reset restores that, and CopyState may fill it. */
+   for the greatest length that was set with it, at most 8192: Reset restores that, and CopyState may fill it. The state
+   knows it by its address: before you set a smaller one at the same address, set another one or call Init. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetPairs_8u(LZ77Pair **ppPairs, int32_t *pPairsPos, int32_t *pPairsLen,
                                                      const LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77SetPairs_8u(LZ77Pair *pPairs, int32_t pairsPos, int32_t pairsLen,
@@ -138,8 +139,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77SetDictionary_8u(const uint8_t *pDictio
 
 /* To bytes: ask for the type of the next block, and call its decoder until it returns 0 or 34. The type is known from
    the block's header on, so one may ask before every call. The destination need not go on where the last call's ended.
-   33 with no source left can mean that the block lacks only its end: go on with more source, and a byte of room at
-   least. flush is ignored. */
+   33 says that the room is full, not that data is left: only ends of blocks and empty blocks may follow. Go on with a
+   byte of room at least; 32 tells then if source is missing. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                                                          KroHuffMode *pBlockType, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuffFull_8u(const uint8_t **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
@@ -152,8 +153,9 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredBlock_8u(const uint8_t **ppSrc, i
 /* To pairs: each decoder returns -2 for blocks of the other types, so that one can try them in turn. Don't ask for the
    type of stored blocks first. With kroFlushSync or kroFlushFull the first two skip everything up to the encoder's next
    point of either kind, and return 0 there, again and again until the state is reset. Then decoding goes on behind it:
-   the way past damaged data. Behind a sync point krosDecodeLZ77_8u returns -2 at the first match that reaches back
-   before it: seek the next. */
+   the way past damaged data. They know a point by its bytes 00 00 FF FF, which any block can also hold as data: errors
+   or garbage follow then. Behind a sync point krosDecodeLZ77_8u returns -2 at the first match that reaches back before
+   it: seek the next. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77FixedHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
                                                       int32_t *pDstLen, int32_t flush, LZ77State *pState);
 KRO_API KroStatus KRO_CALL krosDecodeLZ77DynamicHuff_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ77Pair **ppDst,
@@ -162,8 +164,8 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77StoredHuff_8u(const uint8_t **ppSrc, in
                                                        int32_t *pDstLen, LZ77State *pState);
 
 /* Writes the bytes that pairs stand for. Once the final block is decoded, every call that uses up its pairs returns 34,
-   not just the last one; calls without any return 0. 33 while part of a match waits for room, even when no pairs are
-   left. flush is ignored. */
+   not just the last one; calls with nothing to write return 0. 33 while part of a match waits for room, even when no
+   pairs are left. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77_8u(const LZ77Pair **ppSrc, int32_t *pSrcLen, uint8_t **ppDst,
                                              int32_t *pDstLen, int32_t flush, LZ77State *pState);
 
@@ -190,7 +192,8 @@ KRO_API KroStatus KRO_CALL krosDecodeHuffInitAlloc_8u(const int32_t *pLenTable, 
 KRO_API KroStatus KRO_CALL krosHuffGetLenCodeTable_8u(int32_t *pLenTable, const HuffState *pState);
 
 /* Room for the codes of srcLen bytes, and for what srcLen bytes of codes decode to; either pointer may be null. A call
-   of the encoder that continues a stream may need 3 bytes more. -6: a size beyond 2^31 - 1. */
+   of the encoder that continues a stream may need 3 bytes more. The second size is 8 times too large: an eighth of it
+   and 1 byte are enough. -6: a size beyond 2^31 - 1; pass null for one that isn't needed. */
 KRO_API KroStatus KRO_CALL krosHuffGetDstBuffSize_8u(const int32_t *pLenTable, int32_t srcLen, int32_t *pEncDstSize,
                                                      int32_t *pDecDstSize);
 
@@ -219,7 +222,7 @@ KRO_API KroStatus KRO_CALL krosDecodeHuffOne_8u(const uint8_t *pSrc, int32_t src
                                                 const HuffState *pState);
 
 /* Stores a table of code lengths in few bytes, never more than 256, and reads it back. The length is the room or what
-   the source has, then what was written or used. -6: too little of it. -198: a length outside 0..32. */
+   the source has, then what was written or used. -6: too little of it. -198: Pack was given a length outside 0..32. */
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTablePack_8u(const int32_t *pLenTable, uint8_t *pDst, int32_t *pDstLen);
 KRO_API KroStatus KRO_CALL krosHuffLenCodeTableUnpack_8u(const uint8_t *pSrc, int32_t *pSrcLen, int32_t *pLenTable);
 
@@ -270,8 +273,8 @@ KRO_API KroStatus KRO_CALL krosDecodeGITInitAlloc_8u(int32_t maxLen, int32_t max
    only written. No stream is shorter than 1281 bytes. The decoder must get the encoder's strategy, since the stream
    doesn't tell it: 0 and 1 move frequent values to the front of the order, 2 to its end, 3 keeps the order and saves a
    little on short blocks, others keep it too.
-   -6: the block, its stream or the decoded block is longer than the state allows, or equal bytes stand some 526,700
-   bytes apart, a distance whose code can be too long for any stream.
+   -6: the block, its stream or the decoded block is longer than the state allows, or a byte value comes after more than
+   524,000 bytes without it, which in rare cases takes a code too long for the stream.
    -2, by chance also -6 or 0: a damaged stream, or the wrong strategy.
    -9: no memory for a copy of the stream, which the decoder needs where its buffers overlap. */
 KRO_API KroStatus KRO_CALL krosEncodeGIT_8u(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst, int32_t *pDstLen,

@@ -8,7 +8,7 @@
    Decoding goes through the functions in the order below; dequantising the blocks of DV is the caller's own work, as is
    the 8x8 inverse transform (kroiDCTQuantInv8x8_JPEG_16s_C1I with a table of ones).
 
-   All functions return 0, or -8 for a null pointer. */
+   All functions but the first return 0, or -8 for a null pointer. Macroblocks before a null in a list are written. */
 
 /* The segment's codes, for processors without SSE2, where the segment decoders take them from the caller. On others the
    tables are built in, and callers may pass null for both. Each list starts with the number of bits that its codes are
@@ -30,6 +30,9 @@ KRO_API KroStatus KRO_CALL kroiFreeHuffmanTable_DV_32u(DVHuffmanTable *pTable);
                   bits 4 and 5 its class, bit 6 set for 2-4-8 blocks,
                   bits 8 to 15 the place of its last coefficient in the scan,
                   bits 16 to 19 its quantiser
+
+   DV100 has no 2-4-8 blocks. There bit 6 of a macroblock's first block is set where the macroblock's two areas are its
+   even and its odd rows, and that of the others says nothing.
 
    Damaged segments give wrong coefficients and blocks without bit 0, never an error. */
 KRO_API KroStatus KRO_CALL kroiHuffmanDecodeSegment_DV_8u16s(const uint8_t *pSegment, const uint32_t *pScanTables,
@@ -60,7 +63,10 @@ KRO_API KroStatus KRO_CALL kroiDCT2x4x8Inv_16s_C1I(int16_t *pSrcDst);
                 Macroblocks at the right edge are 16x16 and go through Edge.
      420        16x16 pixels each, for interlaced pictures
      422        16x8 pixels each; of the four blocks of Y it reads the first and the third
-     10Halves   ten areas of 16x8, two a macroblock */
+     10Halves   ten areas of 16x8, two a macroblock. The second lies below the first, in the last 8 of 1080 rows to its
+                right. Where they are the even and the odd rows, it begins one row below the first, and the step is
+                twice the picture's. A segment with both kinds takes two calls, each with spare memory, 8 times its
+                step, in place of the areas of the other kind. */
 KRO_API KroStatus KRO_CALL kroiYCrCb411ToYCbCr422_5MBDV_16s8u_P3C2R(const int16_t *const pSrc[5],
                                                                     uint8_t *const pDst[5], int32_t dstStep);
 KRO_API KroStatus KRO_CALL kroiYCrCb411ToYCbCr422_EdgeDV_16s8u_P3C2R(const int16_t *pSrc, uint8_t *pDst,

@@ -91,22 +91,23 @@ KRO_API KroStatus KRO_CALL kroiResizeGetBufSize(ImageRect srcRoi, ImageRect dstR
      xShift, yShift          in destination pixels
      interpolation           any method, with at most one of the flags below
      pBuffer                 as many bytes as kroiResizeGetBufSize says, at any address
-   A destination pixel is written if the region covers half of it; one that is half covered by each of two neighbouring
-   regions is written by both. Small images get a method with fewer taps: cubic in place of Lanczos below 6 pixels,
-   linear in place of cubic below 4.
+   A destination pixel is written if its centre lies in the resized region. Neighbouring regions leave no gap: a pixel
+   whose centre lies on their border may be written by both. Small images get a method with fewer taps: cubic in place
+   of Lanczos below 6 pixels, linear in place of cubic below 4.
    kroInterAntialias widens the filter with the reduction, so that no source pixel is skipped. Its results lie half a
    source pixel further left and up than those without it: shifts of xFactor / 2 and yFactor / 2 make up for that.
    They move the region too: in an enlargement, the first rows and columns then stay unwritten.
    With kroInterSmoothEdge and kroInterCoverageEdge only pixels that are wholly covered get the full result. Those
    around them that are covered in part are blended with what was there before, or weighted by their cover alone: a
    pixel that the picture barely reaches turns almost black with the latter.
-   Nearest and plain linear give the same bytes on every processor. The other methods compute in floating point: where a
-   value lies next to a half, processors may differ by one. Antialiasing rounds halves as the caller's rounding mode
-   says, but up on processors without SSSE3.
+   Plain nearest and linear give the same bytes on every processor with SSE2. The other methods compute in floating
+   point: where a value lies next to a half, processors may differ by one. Keep the default rounding mode: in others,
+   cubics and antialiasing may not round to the nearest.
      kroStatusBadSize           also for a region with a negative x or y, and for rows of nearly 2 GiB
      kroStatusBadResizeFactor   also for factors and shifts that aren't finite
      kroStatusBadInterpolation  also for two flags at once
-     kroStatusNoOperation       no pixel of dstRoi is covered; nothing was written
+     kroStatusNoOperation       no centre of a pixel in dstRoi is covered, or with an edge flag no whole pixel; nothing
+                                was written
      kroStatusNoRoiIntersection srcRoi begins outside the image; nothing was written
      kroStatusAntialiasIgnored  nearest and super-sampling have no antialiasing; done without it
      kroStatusNoMemory          no memory, which antialiasing and very large reductions may need besides pBuffer */
@@ -132,7 +133,9 @@ KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C4R(const uint8_t *pSrc, ImageS
      xFactor, yFactor  above 0; at most 1 with kroInterSuper
      interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper, without flags
    The result has the region's size times the factors, without the fraction, but at least 2 pixels and one row. Nearest
-   and super-sampling align the region's edges, linear and cubic the centres of its outermost pixels.
+   and super-sampling align the region's edges, linear and cubic the centres of its outermost pixels. Where the size was
+   raised to 2 pixels or one row, only super-sampling keeps to the region: linear and cubic take the second pixel from
+   up to the region's width beyond it.
    Images below 8x4 pixels get linear in place of cubic, those below 4x2 nearest.
      kroStatusNoRoiIntersection srcRoi lies outside the image; nothing was written
      kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high
@@ -157,6 +160,8 @@ KRO_API KroStatus KRO_CALL kroiResizeYUV422_8u_C2R(const uint8_t *pSrc, ImageSiz
    values. Whether one exactly on that border is drawn can depend on the processor, and so can the status. Images less
    than 4 pixels wide or high get linear in place of kroInterCubic, and in perspective in place of
    kroInterCubicCatmullRom, too.
+   Keep the default rounding mode: in others, kroInterNearest may take neighbouring pixels in perspective, and
+   kroInterCubicCatmullRom may not round to the nearest.
    After an error or a warning nothing was written:
      kroStatusBadSize             also for a region with a negative x or y
      kroStatusBadInterpolation    also for the flags of resizing
@@ -214,7 +219,7 @@ KRO_API KroStatus KRO_CALL kroiWarpPerspective_8u_C4R(const uint8_t *pSrc, Image
 
 /* Pixels of 16 bits hold blue in the low bits, then green, then red, with 5 bits each (BGR555, bit 15 is ignored and
    written as 0) or 6 for green (BGR565). Their fields are the top bits of 8-bit samples: nothing is rounded, so a
-   picture converted forth and back grows a little darker each time. The YCbCr here is that of television (ITU-R
+   picture grows a little darker each time that it goes to YCbCr and back. The YCbCr here is that of television (ITU-R
    BT.601), with Y from 16 to 235. Steps are the bytes from one row to the next; negative ones take an image from its
    last row up. Images must not overlap. */
 

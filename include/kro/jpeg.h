@@ -59,9 +59,9 @@ KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8To4x4LS_JPEG_16s8u_C1R(const int16_
 KRO_API KroStatus KRO_CALL kroiDCTQuantInv8x8To2x2LS_JPEG_16s8u_C1R(const int16_t *pSrc, uint8_t *pDst, int32_t dstStep,
                                                                     const uint16_t *pQuantInvTable);
 
-/* Quantisation alone, and back. At odd addresses, and at all on processors without SSE2, halves are rounded to the even
-   neighbour and products beyond 16 bits become the nearest value. Elsewhere halves are rounded up, other quotients may
-   differ by 1 too, and such products keep their low 16 bits. */
+/* Quantisation alone, and back. Quotients within 0.1 of the middle between two numbers may become either; those of
+   coefficients beyond 2048, which 8-bit samples don't give, can be off by 2. Products beyond 16 bits become the nearest
+   value at odd addresses and on processors without SSE2; elsewhere they keep their low 16 bits. */
 KRO_API KroStatus KRO_CALL kroiQuantFwd8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint16_t *pQuantFwdTable);
 KRO_API KroStatus KRO_CALL kroiQuantInv8x8_JPEG_16s_C1I(int16_t *pSrcDst, const uint16_t *pQuantInvTable);
 
@@ -91,9 +91,10 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
    - pMarker: 0 at the start of a scan. A decoder that meets a marker stores its second byte here, leaves the
      position behind it and goes on with the bits that it holds.
    - pState: what a scan carries from call to call.
-   - flush: anything but 0 ends a scan or restart interval. The call writes what is pending, fills the last byte
-     with ones and makes the state new, whatever the result. The arguments for a block may then be null, but for the
-     pAcSpec of progressive encoders, which may have a run of blocks to write.
+   - flush: anything but 0 ends a scan or restart interval, in a call of its own behind the last block: it codes no
+     block, even if it is given one. It writes what is pending, fills the last byte with ones and makes the state new,
+     whatever the result. The arguments for a block may then be null, but for the pAcSpec of progressive encoders, which
+     may have a run of blocks to write.
    - pCoeffs: the 64 quantised coefficients of a block, row by row.
    - pLastDc: the DC value of the component's previous block, which the call replaces; 0 at the start of a scan.
    - Ss, Se, Al: in progressive scans, the first and the last coefficient of the band in zigzag order (1 to 63)
@@ -107,20 +108,22 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
 
    Encoders return -62 where the destination is too short and -64 where a table has no code for a symbol.
 
-   Decoders return -62 where the data ends or a marker comes too early, -63 where no code matches or where bits are
-   missing before a marker that is known already. The block then holds what was decoded. Data whose last byte is
+   Decoders return -62 where the data ends, -63 where no code matches, and either of them where a marker comes too
+   early: pMarker then holds it, and more data doesn't help. The block holds what was decoded. Data whose last byte is
    0xFF can give -62 even if the block was complete: the next byte decides what the 0xFF means.
 
-   After -62 and -64 a scan can only go on from copies that were taken before the call: of state, position and pLastDc,
-   for a decoder also of pMarker and, in progressive scans, of the block. So one decodes data as it arrives. */
+   After an encoder's -62, -63 or -64 and a decoder's -62, a scan can only go on from copies that were taken before the
+   call: of state, position and pLastDc, for a decoder also of pMarker and, in progressive scans, of the block. So one
+   decodes data as it arrives. */
 
 /* Tables and states. Each kind of record has the same functions:
    - GetBufSize tells how many bytes Init needs, in memory that is aligned for int32_t.
    - InitAlloc allocates the record itself, -8 if there is no memory. Only such a record goes to Free.
 
    Tables are made from the lists of a DHT segment: 16 numbers of codes, by length, and the symbols in the order of
-   their codes. -64 for lists that give no valid codes; encoders also refuse a code of ones only, which decoders accept.
-   InitAlloc hands out the record then too, to be released. Any number of coders may use a table at the same time. */
+   their codes. -64 for lists that give no valid codes; InitAlloc hands out the record then too, to be released.
+   Encoders also refuse a code of ones only. Decoders take it, but read no codes of 16 bits if it is one, and may miss
+   that there are too many codes of more than 8 bits. Any number of coders may use a table at the same time. */
 typedef struct DecodeHuffmanSpec DecodeHuffmanSpec;
 typedef struct EncodeHuffmanSpec EncodeHuffmanSpec;
 typedef struct DecodeHuffmanState DecodeHuffmanState;
@@ -442,9 +445,9 @@ KRO_API KroStatus KRO_CALL kroiSampleUpH2V1_JPEG_8u_C1R(const uint8_t *pSrc, int
 KRO_API KroStatus KRO_CALL kroiSampleUpH2V2_JPEG_8u_C1R(const uint8_t *pSrc, int32_t srcStep, ImageSize srcSize,
                                                         uint8_t *pDst, int32_t dstStep, ImageSize dstSize);
 
-/* The same for single rows of srcLen samples, without samples around them. Down: writes srcLen / 2 samples, and leaves
-   out an odd last one; H2V1 then returns kroStatusOddLength. Up: writes 2 * srcLen samples; of the two rows, pSrc1 is
-   the one nearer to the result. */
+/* The same for single rows of srcLen samples, without samples around them. Down: writes srcLen / 2 samples, with halves
+   rounded down and up by turns, and leaves out an odd last one; H2V1 then returns kroStatusOddLength. Up: writes
+   2 * srcLen samples; of the two rows, pSrc1 is the one nearer to the result. */
 KRO_API KroStatus KRO_CALL kroiSampleDownRowH2V1_Box_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst);
 KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V1_Triangle_JPEG_8u_C1(const uint8_t *pSrc, int32_t srcLen, uint8_t *pDst);
 KRO_API KroStatus KRO_CALL kroiSampleDownRowH2V2_Box_JPEG_8u_C1(const uint8_t *pSrc1, const uint8_t *pSrc2,
@@ -459,7 +462,7 @@ KRO_API KroStatus KRO_CALL kroiSampleUpRowH2V2_Triangle_JPEG_8u_C1(const uint8_t
    is always read or written: pad images to whole units.
 
    Align the blocks to 16 bytes. Where they aren't, several of these functions round down instead of to nearest, which
-   costs up to 5 dB at high qualities. */
+   can cost 8 dB and more at high qualities. */
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr444LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,
                                                                int16_t *const pDst[3]);
 KRO_API KroStatus KRO_CALL kroiRGBToYCbCr422LS_MCU_8u16s_C3P3R(const uint8_t *pSrc, int32_t srcStep,

@@ -13,13 +13,13 @@
    What a sample type can take:
    - 5/3: every value comes back, except that lines of a single sample at an odd position are doubled and lose what
      leaves the type. Coefficients that other programs shall read must fit the type. 16 bits hold those of samples of
-     14 bits for one level, of 13 bits for up to five, and of 12 bits for any number.
-   - 9/7, 16 bits: for samples of up to 12 bits; deeper ones go through 32 bits.
-   - 9/7, 32 bits: up to 27 bits. Large samples come back with errors of up to 1/10,000 through Row and ColLift, whose
-     factors are in 1/65536, and 1/400,000 through the functions for whole tiles. These drop the fraction of every
-     coefficient, level by level: scale samples by 16 or more before the first and back after the last.
-   - 9/7 coefficients depend on the processor in their last bits, those on 16 bits by thousands once samples have more
-     than 12 bits.
+     14 bits for one level, of 13 bits for up to five, and of 12 bits for any number; after the RCT one bit less.
+   - 9/7, 16 bits: samples of up to 11 bits, or 12 through the functions for whole tiles; deeper ones go through 32
+     bits.
+   - 9/7, 32 bits: up to 27 bits. Each level adds errors of up to 1/10,000 of the largest samples through Row and
+     ColLift, whose factors are in 1/65536, and 1/200,000 through the functions for whole tiles. These drop the fraction
+     of every coefficient, level by level: scale samples by 16 or more before the first and back after the last.
+   - 9/7 coefficients depend on the processor in their last bits.
 
    kroStatusNullPointer: a pointer is null. kroStatusBadStep: a step is below 1. kroStatusBadSize: a width or a height
    is below 1. Then nothing is written. */
@@ -145,8 +145,9 @@ KRO_API KroStatus KRO_CALL kroiWTInvColLift_B53_JPEG2K_32s_C1(const int32_t *pSr
    pEvenPending becomes pEvenPrev, pOddNext becomes pOddPending, and pEvenNext becomes pEvenPending.
 
    Begin two calls early, with mirrored source rows and any numbers in the rows under way, and drop what these calls
-   finish. At the bottom go on with mirrored rows until the last row is finished. To work in place, pNextLowRow may be
-   pSrcRow0 and pNextHighRow pSrcRow1, or pOddNext pSrcHigh0 and pEvenNext pSrcLow. */
+   finish. At the bottom go on with mirrored rows until the last row is finished. To work in place, copy the rows to
+   mirror first; then pNextLowRow may be pSrcRow0 and pNextHighRow pSrcRow1, or pOddNext pSrcHigh0 and pEvenNext
+   pSrcLow. */
 KRO_API KroStatus KRO_CALL kroiWTFwdColLift_D97_JPEG2K_16s_C1(const int16_t *pSrcRow0, const int16_t *pSrcRow1,
                                                               const int16_t *pSrcRow2, int16_t *pLowRow,
                                                               int16_t *pNextLowRow, int16_t *pHighRow,
@@ -261,7 +262,8 @@ enum {
                                    exactly, as it does without quantisation */
 
     /* For the decoder */
-    kroCbErrorReconstruct = 0x10000, /* after damage, keep only the planes before it (one-shot decoding) */
+    kroCbErrorReconstruct = 0x10000, /* after damage, samples other than 0 get the middle of their range in place of
+                                        the planes from *pErrorBitPlane down (one-shot decoding) */
     kroCbKeepDestination = 0x20000,  /* don't clear the destination first */
     kroCbNoFinalMask = 0x40000,      /* keep what marks the middle of a sample's range (one-shot decoding) */
     kroCbKeepFlags = 0x80000,        /* go on with what the state knows of the samples from the last block */
@@ -316,9 +318,10 @@ KRO_API KroStatus KRO_CALL kroiEncodeGetTermPassLen_JPEG2K(const EncodeCBState *
                                                            uint32_t *pSegLen);
 
 /* Decoding. Here the lowest plane is bit 0. Where a block is cut short, samples hold half of the last plane's weight in
-   addition, the middle of what they may be; one-shot decoding removes it unless told otherwise. It can't where each
-   pass is a segment (kroCbTermEachPass) and the last one was a clean-up: then it stays. Missing bytes are no error: an
-   encoder may leave out some at the end of a segment.
+   addition, the middle of what they may be; one-shot decoding removes it unless told otherwise. It stays where a last
+   significance pass left samples to the refinement, and where each pass is a segment (kroCbTermEachPass) and the last
+   one was a clean-up. An encoder may leave out some bytes of arithmetic code at the end of a segment, so missing ones
+   are no error in themselves; segmentation symbols, predictable endings and plain bits notice most of them.
 
    A state lies at a multiple of 4. */
 typedef struct DecodeCBProgrState DecodeCBProgrState;
@@ -335,11 +338,13 @@ KRO_API KroStatus KRO_CALL kroiDecodeGetBufSize_JPEG2K(ImageSize blockSize, int3
      nPasses         the passes to decode; more than the block can have count as all
      pSegLengths     the bytes of each segment
      styleFlags      as the block was encoded, and options of the decoder
-     pErrorBitPlane  null, or receives the plane where damage was found
+     pErrorBitPlane  null, or receives the plane that the decoder had reached at the end of the segment that showed
+                     damage; after a plane's clean-up that can be the next one, or -1
      pState          a work buffer, which needs no preparation. A state from InitAlloc will do too, but Attach then no
                      longer tests whether a block fits it
-   kroStatusSegmentEnd: a segment is damaged; the samples hold what was decoded up to the pass that noticed. Damage is
-   found only by segmentation symbols, predictable endings and the filling of plain bits.
+   kroStatusSegmentEnd: a segment shows damage, its own or that of one before. It was decoded to its end, those behind
+   it weren't. Damage shows only in segmentation symbols, predictable endings and the filling of plain bits, which must
+   be 0, 1, 0, 1 and so on.
    kroStatusBadArgument: more than 31 planes. */
 KRO_API KroStatus KRO_CALL kroiDecodeCodeBlock_JPEG2K_1u32s_C1R(const uint8_t *pSrc, int32_t *pDst, int32_t dstStep,
                                                                 ImageSize blockSize, int32_t subband,
@@ -381,8 +386,9 @@ KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetCurBitPlaneNum_JPEG2K(const Decod
    a plane of interleaved pixels; they mustn't overlap. Steps are the bytes from one row to the next, at least 1.
    Statuses as for the wavelets. */
 
-/* The irreversible transform (ICT), which goes with the 9/7 wavelet: Y, Cb and Cr. Integers are rounded; results that
-   16 bits can't hold are clamped, and samples of 32 bits may be up to 2^30. */
+/* The irreversible transform (ICT), which goes with the 9/7 wavelet: Y, Cb and Cr. Integers are rounded and come back
+   with errors of up to 3, large ones of up to 1/10,000 more; results that 16 bits can't hold are clamped, and samples of
+   32 bits may be up to 2^29. */
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32f_P3IR(float *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
@@ -395,7 +401,8 @@ KRO_API KroStatus KRO_CALL kroiICTInv_JPEG2K_32f_P3C3R(const float *const pSrc[3
                                                        int32_t dstStep, ImageSize roiSize);
 
 /* The reversible transform (RCT), which goes with the 5/3 wavelet. The differences need one bit more than the samples:
-   beyond that they wrap, and the samples don't come back. 16 bits hold any within 0..32767 or -16384..16383. */
+   beyond that they wrap, and the samples don't come back. 16 bits hold any within 0..32767 or -16384..16383, 32 bits
+   those within -2^29..2^29 - 1. */
 KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiRCTFwd_JPEG2K_16s_C3P3R(const int16_t *pSrc, int32_t srcStep, int16_t *const pDst[3],

@@ -11,7 +11,12 @@
    and 0 elsewhere. Integers wrap where they leave their type.
 
    This is one stage of the two that JPEG XR has: for the other, gather the top-left coefficients of a macroblock's
-   blocks and transform them as a region of their own (4x4 of them in a 16x16 macroblock).
+   blocks and transform them as a region of their own (4x4 of them in a 16x16 macroblock). The 2x2 or 2x4 of smaller
+   chrominance and the overlap filter need code of the caller's.
+
+   The results of the other stage are the low-pass coefficients. Their coders have an order of their own for the 16 of a
+   macroblock: values 0 to 15 belong to the places 0, 2, 1, 7, 8, 15, 12, 11, 4, 3, 5, 6, 13, 14, 9 and 10 of the 4x4,
+   counted row by row. The coders of high-pass blocks and of flexbits take a 4x4 as the transform leaves it.
 
    srcDstStep: the bytes from one row to the next, not less than a row; negative where rows go up in memory.
    roiSize: in samples, multiples of 4. The other forms take a region 16 wide and 16 high, 8 wide and 16 high, or 8x8.
@@ -101,7 +106,8 @@ KRO_API KroStatus KRO_CALL kroiVLCDecode4x4_JPEGXR_1u32s_C1R(const uint16_t **pp
 /* Decodes the low-pass coefficients of a macroblock: for 4:2:0 and 4:2:2 the 6 or 14 of both chrominance components, in
    the order they were coded; for 4:4:4 those of one component into 16 values, of which the first and those without a
    code keep what they hold: clear them before.
-   *pNumCoeffs receives how many were coded. It is left alone when the data is damaged: set it to -1 before the call. */
+   *pNumCoeffs receives how many were coded. Damaged data that leads beyond the last coefficient leaves it alone: set it
+   to -1 before the call. */
 KRO_API KroStatus KRO_CALL kroiVLCDecodeDC420_JPEGXR_1u32s(const uint16_t **ppBitStream, uint32_t *pBitBuf,
                                                            uint32_t *pNumBits, int32_t *pDst, int32_t *pNumCoeffs,
                                                            VLCState *pState);

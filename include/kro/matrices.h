@@ -5,7 +5,8 @@
 #include "kro/types.h"
 
 /* Strides are in bytes and positive multiples of 8, else -182. Stride 1 leads from one row to the next, stride 2 from
-   one element of a row or vector to the next: 8 for neighbours. Exchanged strides stand for the transposed matrix. */
+   one element of a row or vector to the next: 8 for neighbours. With the strides of pSrc exchanged, the transposed
+   matrix is factored. */
 
 /* Factors a matrix of `order` rows and columns into L and U, with partial pivoting. Rows are not moved: pIndex receives
    `order` row numbers, and row pIndex[k] of pDst holds row k of both factors, L (whose diagonal of ones isn't stored)

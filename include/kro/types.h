@@ -24,9 +24,9 @@
 #define KRO_EXPORTED __attribute__((visibility("default")))
 #endif
 
-/* 0: success. Negative: an error, no usable result. Positive: a warning, the function did what the code says. Test for
-   `status < 0`, since warnings are common: krojInit returns 20 on many processors, krosInterleave_16s 2 for most arrays
-   that malloc returns on 32-bit Windows. */
+/* 0: success. Negative: an error, without a usable result unless the header tells of one. Positive: a warning, the
+   function did what the code says. Test for `status < 0`, since warnings are common: krojInit returns 20 on many
+   processors, krosInterleave_16s 2 for most arrays that malloc returns on 32-bit Windows. */
 typedef int32_t KroStatus;
 
 enum {
@@ -39,7 +39,7 @@ enum {
     kroStatusNullPointer = -8,         /* a required pointer is null */
     kroStatusNoMemory = -9,            /* a temporary buffer or a state could not be allocated */
     kroStatusBadAngle = -11,           /* a rotation angle that is infinite or not a number */
-    kroStatusBadStep = -14,            /* a row step below 1 */
+    kroStatusBadStep = -14,            /* a row step that the function does not take */
     kroStatusContextMismatch = -17,    /* a state that was not initialised for this operation */
     kroStatusBadInterpolation = -22,   /* an interpolation that the function does not offer */
     kroStatusBadResizeFactor = -23,    /* a resize factor not above 0, or above 1 with super-sampling */
