@@ -21,7 +21,7 @@ struct BoxAxis {
     double firstElement() const { return std::floor(origin + kRoundingError); }
     double firstPart() const {
         const double part = (1 - origin) + firstElement();
-        return part - std::trunc(part);
+        return part < 1 ? part : 0;
     }
 
     // Whether boxes consist of whole elements, and such boxes.

@@ -24,7 +24,8 @@ inline double b05c03Curve(double a) {
 
 // sinc(x) * sinc(x / 3) from one sine, since sin 3a = 3 sin a - 4 sin^3 a. The sine is a series around pi / 2.
 inline double lanczosCurve(double x) {
-    const double a = x * 1.0471975511965976, t = (a - 1.5707963267948966) * (a - 1.5707963267948966);
+    const double a = std::max(x, 1e-4) * 1.0471975511965976;  // never 0: some programs trap 0 / 0
+    const double t = (a - 1.5707963267948966) * (a - 1.5707963267948966);
     double sine = 1;
 #pragma GCC unroll 10
     for (int k = 20; k > 0; k -= 2) sine = 1 - sine * (t * (1.0 / (k * (k - 1))));

@@ -1,4 +1,5 @@
 #include <algorithm>
+#include <cfenv>
 #include <cmath>
 #include <limits>
 
@@ -171,7 +172,7 @@ TEST(Resize, LongRowsAndWholeRatios) {
     };
     const struct {
         double right, down;  // in pixels of the source
-    } shifts[] = {{0, 0}, {-0.5, -0.5}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-0.995, 0}};
+    } shifts[] = {{0, 0}, {-0.5, -0.5}, {-1, 0}, {1, 0}, {0, -1}, {0, 1}, {-0.995, 0}, {-2 + 1e-10, 0}};
     forEachVariant([&](int) {
         for (const auto &c : cases)
             for (int channels : {1, 3, 4}) {
@@ -346,7 +347,9 @@ TEST(Resize, KeepsPictures) {
                 const double shift = factor < 0.1 ? 0.5 : 0;
                 Guarded<uint8_t> dst(width * height * 3);
                 const Call call = {3, {40, 30}, all, {0, 0, width, height}, factor, factor, shift, shift, method};
+                std::feclearexcept(FE_INVALID);
                 ASSERT_EQ(resize(call, src, dst.data()), kroStatusOk);
+                EXPECT_FALSE(std::fetestexcept(FE_INVALID)) << method << " by " << factor << ": some programs trap it";
                 EXPECT_EQ(std::count(dst.data(), dst.data() + dst.size(), 255), dst.size())
                     << method << " by " << factor;
             }
