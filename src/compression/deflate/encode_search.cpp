@@ -202,8 +202,9 @@ KroStatus KRO_CALL krosEncodeLZ77_8u(const uint8_t **ppSrc, int32_t *pSrcLen, LZ
     const size_t length = *pSrcLen;
     // Matches may run from the window into the source.
     std::memcpy(s.window + (s.inputPosition - s.windowStart), src, length < kMaxMatch ? length : kMaxMatch);
-    // No byte makes more than one pair, and callers may name more room than there are addresses.
-    LZ77Pair *pairs = *ppPairs, *const end = pairs + (*pPairCount < *pSrcLen ? *pPairCount : *pSrcLen);
+    // Callers may name more room than there are addresses.
+    LZ77Pair *pairs = *ppPairs;
+    LZ77Pair *const end = pairs + std::min<size_t>(*pPairCount, ~reinterpret_cast<uintptr_t>(pairs) / sizeof *pairs);
     const size_t n = s.level == 0   ? LZ77Search<0>(s, src, length, fullFlush).run(pairs, end)
                      : s.level == 1 ? LZ77Search<1>(s, src, length, fullFlush).run(pairs, end)
                                     : LZ77Search<2>(s, src, length, fullFlush).run(pairs, end);
