@@ -104,8 +104,8 @@ KroStatus KRO_CALL kroiDCTQuantInv8x8LS_1x1_JPEG_16s8u_C1R(const int16_t *pSrc, 
                                                            const uint16_t *pQuantInvTable) {
     if (const KroStatus status = checkBlock(pSrc, pDst, dstStep, pQuantInvTable)) return status;
     const int32_t mean = (load<int16_t>(pSrc) * load<uint16_t>(pQuantInvTable) >> 3) + 128;
-    const uint8_t sample = saturate<uint8_t>(kVariant == 0 ? mean : static_cast<int16_t>(mean));
-    for (int i = 0; i < 64; i++) rowAt(pDst, dstStep, i / 8)[i % 8] = sample;
+    const uint64_t sample = saturate<uint8_t>(kVariant == 0 ? mean : static_cast<int16_t>(mean));
+    for (int y = 0; y < 8; y++) store(rowAt(pDst, dstStep, y), sample * 0x0101010101010101);
     return kroStatusOk;
 }
 
