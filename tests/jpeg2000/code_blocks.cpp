@@ -434,13 +434,8 @@ TEST(CodeBlocks, ReportsDamage) {
     decode(symbol, {1, 1}, kroCbSegmentationSymbol | kroCbCheckTermination, kroStatusSegmentEnd);
 
     // A negative length is an empty segment; the bytes after it are still the next one's.
-    Encoder encoder({8, 8});
-    const int32_t style = kroCbTermEachPass;
-    Coded c = encoder.encode(randomBlock({8, 8}, 5, 5), {8, 8}, 5, 0, style);
-    c.segments[0] = 0;
-    const std::vector<int32_t> expected = decode(c, {8, 8}, style);
-    c.segments[0] = -4;
-    EXPECT_EQ(decode(c, {8, 8}, style), expected);
+    const Coded negative{{0x00}, {-4, 0, 0, 1}, 2, 4};
+    EXPECT_EQ(decode(negative, {1, 1}, kroCbTermEachPass), std::vector<int32_t>{1});
 }
 
 // Any bytes give a status and samples, whatever the style, without a step outside the buffers.
