@@ -139,7 +139,7 @@ KRO_API KroStatus KRO_CALL krosDecodeLZ77SetDictionary_8u(const uint8_t *pDictio
 
 /* To bytes: ask for the type of the next block, and call its decoder until it returns 0 or 34. The type is known from
    the block's header on, so one may ask before every call. The destination need not go on where the last call's ended.
-   33 says that the room is full, not that data is left: only ends of blocks and empty blocks may follow. Go on with a
+   33 says that the room is full, not that data is left: maybe only ends of blocks and empty blocks follow. Go on with a
    byte of room at least; 32 tells then if source is missing. flush is ignored. */
 KRO_API KroStatus KRO_CALL krosDecodeLZ77GetBlockType_8u(const uint8_t **ppSrc, int32_t *pSrcLen,
                                                          KroHuffMode *pBlockType, LZ77State *pState);

@@ -63,10 +63,10 @@ KRO_API KroStatus KRO_CALL kroiDCT2x4x8Inv_16s_C1I(int16_t *pSrcDst);
                 Macroblocks at the right edge are 16x16 and go through Edge.
      420        16x16 pixels each, for interlaced pictures
      422        16x8 pixels each; of the four blocks of Y it reads the first and the third
-     10Halves   ten areas of 16x8, two a macroblock. The second lies below the first, in the last 8 of 1080 rows to its
+     10Halves   ten areas of 16x8, two a macroblock. The second lies below the first; in the last 8 of 1080 rows, to its
                 right. Where they are the even and the odd rows, it begins one row below the first, and the step is
-                twice the picture's. A segment with both kinds takes two calls, each with spare memory, 8 times its
-                step, in place of the areas of the other kind. */
+                twice the picture's. A segment with both kinds takes two calls, each with spare memory for 8 rows of its
+                step in place of the areas of the other kind. */
 KRO_API KroStatus KRO_CALL kroiYCrCb411ToYCbCr422_5MBDV_16s8u_P3C2R(const int16_t *const pSrc[5],
                                                                     uint8_t *const pDst[5], int32_t dstStep);
 KRO_API KroStatus KRO_CALL kroiYCrCb411ToYCbCr422_EdgeDV_16s8u_P3C2R(const int16_t *pSrc, uint8_t *pDst,

@@ -134,8 +134,8 @@ KRO_API KroStatus KRO_CALL kroiResizeSqrPixel_8u_C4R(const uint8_t *pSrc, ImageS
      interpolation     kroInterNearest, kroInterLinear, kroInterCubic or kroInterSuper, without flags
    The result has the region's size times the factors, without the fraction, but at least 2 pixels and one row. Nearest
    and super-sampling align the region's edges, linear and cubic the centres of its outermost pixels. Where the size was
-   raised to 2 pixels or one row, only super-sampling keeps to the region: linear and cubic take the second pixel from
-   up to the region's width beyond it.
+   raised to 2 pixels or one row, nearest may take the pixel or row next to the region, linear and cubic the second
+   pixel from up to the region's width beyond it.
    Images below 8x4 pixels get linear in place of cubic, those below 4x2 nearest.
      kroStatusNoRoiIntersection srcRoi lies outside the image; nothing was written
      kroStatusScaledRoiTooSmall the result would be less than 1.5 pixels wide or half a row high

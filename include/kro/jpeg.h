@@ -100,6 +100,7 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
    - Ss, Se, Al: in progressive scans, the first and the last coefficient of the band in zigzag order (1 to 63)
      and the number of low bits that are left to later scans (0 to 13). Other values give -5.
 
+   Lengths must be at least 1, even where the state holds all bits that are left: most functions return -6 for 0.
    Positions must not be negative, which no function tests.
 
    At a restart marker the caller sets pLastDc to 0 and, when decoding, pMarker too, and makes the state new with
@@ -122,8 +123,8 @@ KRO_API KroStatus KRO_CALL kroiAdd128_JPEG_16s8u_C1R(const int16_t *pSrc, int32_
 
    Tables are made from the lists of a DHT segment: 16 numbers of codes, by length, and the symbols in the order of
    their codes. -64 for lists that give no valid codes; InitAlloc hands out the record then too, to be released.
-   Encoders also refuse a code of ones only. Decoders take it, but read no codes of 16 bits if it is one, and may miss
-   that there are too many codes of more than 8 bits. Any number of coders may use a table at the same time. */
+   Encoders also refuse a code of ones only. Decoders take it, but read no codes of 16 bits if it has 16 itself, and may
+   miss that there are too many codes of more than 8 bits. Any number of coders may use a table at the same time. */
 typedef struct DecodeHuffmanSpec DecodeHuffmanSpec;
 typedef struct EncodeHuffmanSpec EncodeHuffmanSpec;
 typedef struct DecodeHuffmanState DecodeHuffmanState;

@@ -387,8 +387,8 @@ KRO_API KroStatus KRO_CALL kroiDecodeCBProgrGetCurBitPlaneNum_JPEG2K(const Decod
    Statuses as for the wavelets. */
 
 /* The irreversible transform (ICT), which goes with the 9/7 wavelet: Y, Cb and Cr. Integers are rounded and come back
-   with errors of up to 3, large ones of up to 1/10,000 more; results that 16 bits can't hold are clamped, and samples of
-   32 bits may be up to 2^29. */
+   with errors of up to 3, large ones of up to 1/10,000 more; results that 16 bits can't hold are clamped, and samples
+   of 32 bits may be up to 2^29. */
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_16s_P3IR(int16_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32s_P3IR(int32_t *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
 KRO_API KroStatus KRO_CALL kroiICTFwd_JPEG2K_32f_P3IR(float *const pSrcDst[3], int32_t srcDstStep, ImageSize roiSize);
