@@ -32,7 +32,7 @@ KRO_API KroStatus KRO_CALL kroiFreeHuffmanTable_DV_32u(DVHuffmanTable *pTable);
                   bits 16 to 19 its quantiser
 
    DV100 has no 2-4-8 blocks. There bit 6 of a macroblock's first block is set where the macroblock's two areas are its
-   even and its odd rows, and that of the others says nothing.
+   even and its odd rows; in the other blocks it says nothing.
 
    Damaged segments give wrong coefficients and blocks without bit 0, never an error. */
 KRO_API KroStatus KRO_CALL kroiHuffmanDecodeSegment_DV_8u16s(const uint8_t *pSegment, const uint32_t *pScanTables,
