@@ -17,7 +17,8 @@ struct BoxAxis {
     double origin, length;  // where the first box begins, and how long each is, in source elements
     int size, count;        // source elements, boxes
 
-    // The element in which the first box begins, and the part of it that the box covers: 0 where it begins at the edge.
+    // The element in which the first box begins, and the part of it that the box covers: 0 where it begins at the edge
+    // or a rounding error before it.
     double firstElement() const { return std::floor(origin + kRoundingError); }
     double firstPart() const {
         const double part = (1 - origin) + firstElement();
